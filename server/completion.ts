@@ -1,12 +1,13 @@
 import { messageOf } from "../common/failure.ts"
 import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../common/json.ts"
-import { chatEventReader } from "../common/models/chatEvent.ts"
+import { chatEventReader, joinedNotes } from "../common/models/chatEvent.ts"
 import { explanationIn } from "../common/models/explanation.ts"
 import { HttpError } from "../common/models/modelErrors.ts"
+import { namedWaitMs } from "../common/models/namedWait.ts"
 import { isGatewayDown, isTransientNetError, judgeFailure, sleep } from "../common/models/retryRules.ts"
-import { callSorter, withReasoning } from "../common/models/toolRound.ts"
+import { callSorter } from "../common/models/toolRound.ts"
 import { continueCutAnswer, wholeText } from "../common/models/wholeAnswer.ts"
-import type { ModelMessage, ToolCall } from "../common/records/models.ts"
+import type { ModelMessage, ProviderNotes, ToolCall } from "../common/records/models.ts"
 import { AnswerWait } from "./answerWait.ts"
 import { type Reply, Stream } from "./http.ts"
 import type { Models } from "./models.ts"
@@ -15,6 +16,7 @@ import { Refusal, refuse } from "./refusals.ts"
 export interface Completion {
   readonly text: string
   readonly toolCalls: readonly ToolCall[]
+  readonly notes: ProviderNotes
   readonly finishReason: string
 }
 
@@ -82,7 +84,7 @@ export async function completeLong<Asked extends Question>(
   const { text, finishReason } = await continueCutAnswer(first, (more, isBrief) =>
     ask({ ...question, messages: [...question.messages, ...more], ...(isBrief && { reasoning_effort: "low" }) }),
   )
-  return { text, finishReason: finishReason ?? "", toolCalls: first.toolCalls }
+  return { text, finishReason: finishReason ?? "", toolCalls: first.toolCalls, notes: first.notes }
 }
 
 /** The text of an answer that somebody works on with. Fails when it is empty or has no end. */
@@ -114,7 +116,7 @@ async function askOnce(
 ): Promise<Completion> {
   const request = { path: "/chat/completions", headers: {}, body: { ...body, stream: true } }
   let text = ""
-  let reasoning = ""
+  let notes: ProviderNotes = {}
   let usage: JsonRecord | null = null
   let finishReason = ""
   const calls: { id: string; name: string; arguments: string; extraContent?: object }[] = []
@@ -130,7 +132,7 @@ async function askOnce(
       if (event.failure) throw new HttpError(event.failure.status, event.failure.message)
       onAnswer()
       text += event.text
-      reasoning += event.reasoningContent
+      notes = joinedNotes(notes, event.notes)
       finishReason = event.finishReason || finishReason
       for (const piece of event.calls) {
         const index = positionOf(piece)
@@ -149,8 +151,7 @@ async function askOnce(
   if (!finishReason) throw new HttpError(500, brokeOff)
   // Half an answer would go on as the whole one: into the next step, or in place of the user's text.
   if (finishReason === "content_filter") refuse(422, "The model provider's content filter cut the answer off.")
-  const named = calls.filter((call) => call?.name)
-  return { text, toolCalls: withReasoning(named, reasoning), finishReason }
+  return { text, toolCalls: calls.filter((call) => call?.name), notes, finishReason }
 }
 
 function creditsOf(usage: JsonRecord | null): number | null {
@@ -176,10 +177,6 @@ async function* events({ chunks }: Stream): AsyncGenerator<JsonRecord> {
 
 function refusalIn({ body, status, headers }: Reply): HttpError {
   const said = explanationIn(typeof body === "string" ? body : JSON.stringify(body))
-  const retryAfterS = Number(headers["retry-after"])
-  return new HttpError(
-    status,
-    said || `The model provider answered ${status}.`,
-    retryAfterS > 0 ? retryAfterS * 1000 : undefined,
-  )
+  const waitMs = namedWaitMs(headers["retry-after"] ?? null, String(body))
+  return new HttpError(status, said || `The model provider answered ${status}.`, waitMs)
 }

@@ -1,7 +1,6 @@
 import { Agent, type FormData, fetch, type Response } from "undici"
 import { listOf, recordOf, textOf } from "../common/json.ts"
 import { parseByoModelId } from "../common/models/byoModelId.ts"
-import { KnownConcessions } from "../common/models/concessions.ts"
 import { fittingModel } from "../common/models/fittingModel.ts"
 import { workingModel } from "../common/models/ownModels.ts"
 import {
@@ -29,7 +28,6 @@ export class ModelSource {
   readonly key: ModelKey
   /** Undefined for an address that is no known provider's. */
   readonly provider: ProviderDef | undefined
-  readonly conceded = new KnownConcessions()
   #listing: Promise<readonly StandInModel[] | null> | undefined
 
   constructor(key: ModelKey) {

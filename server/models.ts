@@ -1,12 +1,12 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { FormData, type Response } from "undici"
-import { type JsonRecord, parseJson, recordOf, textOf } from "../common/json.ts"
+import { parseJson, recordOf, textOf } from "../common/json.ts"
 import { parseByoModelId } from "../common/models/byoModelId.ts"
 import { chatEventReader } from "../common/models/chatEvent.ts"
-import { type Concession, conceding, nextConcession } from "../common/models/concessions.ts"
 import { type ModelPrice, priceOf, withCost } from "../common/models/cost.ts"
 import { explanationIn, withoutKey } from "../common/models/explanation.ts"
 import { smallModel } from "../common/models/ownModels.ts"
+import { type ChatRequest, KnownRepairs, NOTICE_HEADER, sendRepaired } from "../common/models/repairs.ts"
 import type { ModelKey, StandIns } from "../common/records/localServer.ts"
 import { forwardedBody } from "./forwardedBody.ts"
 import { Reply, Stream } from "./http.ts"
@@ -112,26 +112,30 @@ export class Models {
   }
 }
 
-async function ask(
-  source: ModelSource,
-  request: JsonRecord,
-  signal: AbortSignal,
-  made: readonly Concession[] = source.conceded.of(request),
-): Promise<Reply> {
-  const body = conceding(request, made)
-  const answer = await source.send("/chat/completions", JSON.stringify(body), signal)
-  const { status, headers } = answer
-  const type = headers.get("content-type") ?? "application/json"
-  if (answer.ok) {
-    source.conceded.keep(request, made)
-    const price = priceOf(textOf(request.model), source.key.prices ?? {})
-    return new Reply(status, new Stream(forwardedLines(answer, source.key, price)), { "content-type": type })
+const known = new KnownRepairs()
+
+/** What the provider refuses is changed here, where it is known who that is. */
+async function ask(source: ModelSource, request: ChatRequest, signal: AbortSignal): Promise<Reply> {
+  const { key } = source
+  const notices: string[] = []
+  const onRepair = (_before: ChatRequest, _after: ChatRequest, _refusal: string, notice = "") => {
+    if (notice) notices.push(notice)
   }
-  const text = withoutKey(await answer.text(), source.key.headers)
-  const next = source.isRouter ? undefined : nextConcession({ status, text }, body, made)
-  if (next) return ask(source, request, signal, [...made, next])
-  const retryAfter = headers.get("retry-after")
-  return new Reply(status, text, { "content-type": type, ...(retryAfter !== null && { "retry-after": retryAfter }) })
+  const { reply } = await sendRepaired(request, key.base, { known, onRepair }, async (body) => {
+    const answer = await source.send("/chat/completions", JSON.stringify(body), signal)
+    const { status, headers } = answer
+    const type = { "content-type": headers.get("content-type") ?? "application/json" }
+    if (answer.ok) {
+      const lines = forwardedLines(answer, key, priceOf(request.model, key.prices ?? {}))
+      const told = notices.length > 0 && { [NOTICE_HEADER]: encodeURIComponent(notices.join(" ")) }
+      return { kind: "accepted", reply: new Reply(status, new Stream(lines), { ...type, ...told }) } as const
+    }
+    const text = withoutKey(await answer.text(), key.headers)
+    const retryAfter = headers.get("retry-after")
+    const wait = retryAfter !== null && { "retry-after": retryAfter }
+    return { kind: "refused", status, text, reply: new Reply(status, text, { ...type, ...wait }) } as const
+  })
+  return reply
 }
 
 /**

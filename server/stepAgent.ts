@@ -88,9 +88,9 @@ class StepWork {
     const request = { model, messages, tools: cloudToolSchemas, ...(effort && { reasoning_effort: effort }) }
     let reprompts = 0
     for (let round = 0; round < (this.#step.maxRounds || defaultRounds); round++) {
-      const { text, toolCalls, finishReason } = await this.#answer({ ...request, tool_choice: "auto" })
+      const { text, toolCalls, notes, finishReason } = await this.#answer({ ...request, tool_choice: "auto" })
       if (toolCalls.length > 0) {
-        messages.push(assistantMessage(text, toolCalls))
+        messages.push(assistantMessage(text, toolCalls, notes))
         for (const call of toolCalls) messages.push({ role: "tool", tool_call_id: call.id, content: this.#call(call) })
       } else if (text.trim()) {
         return wholeText({ text, finishReason })

@@ -1,4 +1,5 @@
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../json.ts"
+import type { ProviderNotes } from "../records/models.ts"
 import { isContextOverflow } from "./contextOverflow.ts"
 import { reasonIn } from "./explanation.ts"
 
@@ -9,8 +10,7 @@ import { reasonIn } from "./explanation.ts"
 export interface ChatEvent {
   readonly text: string
   readonly thinking: string
-  /** The thinking again, where the provider may want it back. */
-  readonly reasoningContent: string
+  readonly notes: ProviderNotes
   readonly calls: readonly JsonRecord[]
   readonly usage: JsonRecord | null
   /** "length" and "content_filter" for an answer that was cut; "" while it goes on, and when it broke off. */
@@ -41,7 +41,10 @@ export function chatEventReader(): (event: JsonRecord) => ChatEvent {
     return {
       text: content.text,
       thinking: (typeof delta.reasoning === "string" ? delta.reasoning : reasoning) + parts.thinking + content.thinking,
-      reasoningContent: reasoning + content.thinking,
+      notes: {
+        reasoning_content: reasoning + content.thinking,
+        reasoning_details: listOf(delta.reasoning_details).filter(isRecord),
+      },
       calls,
       // Moonshot puts it into the choice, Groq under a name of its own.
       usage: [event.usage, choice.usage, recordOf(event.x_groq).usage].find(isRecord) ?? null,
@@ -49,6 +52,22 @@ export function chatEventReader(): (event: JsonRecord) => ChatEvent {
       failure: errorIn(event),
     }
   }
+}
+
+/** The notes of one answer, joined from those of its events. */
+export function joinedNotes(first: ProviderNotes, next: ProviderNotes): ProviderNotes {
+  const thoughts = (first.reasoning_content ?? "") + (next.reasoning_content ?? "")
+  const details = [...(first.reasoning_details ?? [])].map(recordOf)
+  for (const piece of (next.reasoning_details ?? []).map(recordOf)) {
+    const last = recordOf(details.at(-1))
+    // A text comes in pieces, its signature with the last of them. What is sealed comes whole.
+    const grows = (["text", "summary"] as const).find(
+      (field) => typeof last[field] === "string" && typeof piece[field] === "string",
+    )
+    if (!grows || last.type !== piece.type || last.index !== piece.index) details.push(piece)
+    else details[details.length - 1] = { ...last, ...piece, [grows]: textOf(last[grows]) + textOf(piece[grows]) }
+  }
+  return { ...(thoughts && { reasoning_content: thoughts }), ...(details.length && { reasoning_details: details }) }
 }
 
 /** Mistral's models that think send lists: thoughts, and at the turn both thoughts and the first words of the answer. */

@@ -24,8 +24,8 @@ export interface ProviderDef {
   readonly extraHeaders?: Readonly<Record<string, string>>
   /** Takes the key when it is asked for its models, and takes no bearer there. */
   readonly listKeyHeader?: string
-  /** Comes with its tool calls, and it refuses the next request without it. */
-  readonly wantsBack?: "extra_content" | "reasoning_content" | "thoughts in content"
+  /** Comes with its answers, and it refuses the next request without it. */
+  readonly wantsBack?: "extra_content" | "reasoning_content" | "reasoning_details" | "thoughts in content"
   /** What it takes for the id of a tool call. A chat that changes its model brings ids of another form. */
   readonly callIds?: RegExp
   /** It refuses a message of the user straight after the result of a tool. */
@@ -99,6 +99,7 @@ export const PROVIDERS = {
     envVar: "OPENROUTER_API_KEY",
     host: "openrouter.ai",
     pricePrefixes: ["openrouter/"],
+    wantsBack: "reasoning_details",
     keep: everyModel,
     rich: true,
     reportsCost: true,

@@ -1,6 +1,6 @@
 import { djb2, fnv1a } from "../hash.ts"
 import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../json.ts"
-import type { ModelMessage, ToolCall } from "../records/models.ts"
+import type { ModelMessage, ProviderNotes, ToolCall } from "../records/models.ts"
 import type { Dialect } from "./providers.ts"
 
 /** Makes the function that answers which call of one answer a streamed piece belongs to. */
@@ -25,9 +25,6 @@ export function callSorter(): (piece: JsonRecord) => number {
   }
 }
 
-export const withReasoning = (calls: readonly ToolCall[], reasoningContent: string): ToolCall[] =>
-  calls.map((call, at) => (at === 0 && reasoningContent ? { ...call, reasoningContent } : call))
-
 /** The arguments of a call. Null: the text is no object, or stops in the middle of one. */
 export function argumentsOf(written: string): JsonRecord | null {
   // For a tool without parameters many models write nothing at all.
@@ -47,14 +44,13 @@ export function asObjectText(written: string): string {
 export const BROKEN_ARGUMENTS =
   "ERROR: This call did not run: its arguments arrived broken or cut off, and are not one complete JSON object. Nothing was changed. Write the call again. If the output limit has cut it, write less at a time: a long file in several parts."
 
-/** An answer as the next request repeats it, with what its provider wants to see again beside the calls. */
-export function assistantMessage(text: string, calls: readonly ToolCall[]): ModelMessage {
-  if (calls.length === 0) return { role: "assistant", content: text }
-  const reasoning = calls[0]?.reasoningContent
+/** An answer as the next request repeats it. */
+export function assistantMessage(text: string, calls: readonly ToolCall[], notes: ProviderNotes = {}): ModelMessage {
+  if (calls.length === 0) return { role: "assistant", content: text, ...notes }
   return {
     role: "assistant",
     content: text,
-    ...(reasoning !== undefined && { reasoning_content: reasoning }),
+    ...notes,
     tool_calls: calls.map(({ id, name, arguments: args, extraContent }) => ({
       id,
       type: "function",
@@ -65,7 +61,7 @@ export function assistantMessage(text: string, calls: readonly ToolCall[]): Mode
 }
 
 /** For an answer that came without thoughts, from another provider for example. */
-const NO_THOUGHTS = "I call a tool for this."
+export const NO_THOUGHTS = "I can go on at once."
 
 /** A chat may change its model, and one provider refuses what another one demands. */
 export function messagesFor(
@@ -78,18 +74,21 @@ export function messagesFor(
       return [{ role: "assistant", content: "I have read the result." }, message]
     }
     if (message.tool_call_id) return { ...message, tool_call_id: idFor(message.tool_call_id) }
-    if (!message.tool_calls) return message
-    const { reasoning_content: thoughts, ...plain } = message
+    if (message.role !== "assistant") return message
+    const { reasoning_content: thoughts, reasoning_details: details, tool_calls: calls, ...plain } = message
     return {
       ...plain,
       ...(wantsBack === "reasoning_content" && { reasoning_content: thoughts || NO_THOUGHTS }),
+      ...(wantsBack === "reasoning_details" && details && { reasoning_details: details }),
       ...(wantsBack === "thoughts in content" &&
         thoughts && { content: `<think>${thoughts}</think>\n\n${message.content ?? ""}` }),
-      tool_calls: message.tool_calls.map(({ extra_content: extra, ...call }) => ({
-        ...call,
-        id: idFor(call.id),
-        ...(wantsBack === "extra_content" && extra && { extra_content: extra }),
-      })),
+      ...(calls && {
+        tool_calls: calls.map(({ extra_content: extra, ...call }) => ({
+          ...call,
+          id: idFor(call.id),
+          ...(wantsBack === "extra_content" && extra && { extra_content: extra }),
+        })),
+      }),
     }
   })
 }

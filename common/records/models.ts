@@ -64,13 +64,20 @@ export interface MessageToolCall {
   extra_content?: object
 }
 
+/** What a provider sends with an answer for its own later use. It goes back with that answer, unchanged. */
+export interface ProviderNotes {
+  /** The thinking. */
+  reasoning_content?: string
+  /** A router's blocks of thinking, some of them sealed. */
+  reasoning_details?: readonly object[]
+}
+
 /** One message sent to a model. The agent loop shortens old ones in place, so the fields can be written. */
-export interface ModelMessage {
+export interface ModelMessage extends ProviderNotes {
   role: "system" | "user" | "assistant" | "tool"
   content: string | ContentPart[] | null
   tool_calls?: MessageToolCall[]
   tool_call_id?: string
-  reasoning_content?: string
 }
 
 /** One tool call as the model wrote it: `arguments` is the JSON text of one object. */
@@ -80,8 +87,6 @@ export interface ToolCall {
   readonly arguments: string
   /** What the provider has attached to the call, to get it back with the next request. */
   readonly extraContent?: object
-  /** On the first call of an answer: the thinking before it, from a provider that may want it back. */
-  readonly reasoningContent?: string
 }
 
 export interface ToolSchema {
@@ -140,6 +145,7 @@ export interface ModelUsage {
 export interface CompletionResult {
   readonly content: string
   readonly toolCalls: readonly ToolCall[]
+  readonly notes: ProviderNotes
   readonly finishReason: string
   readonly usage: RawUsage | null
   readonly modelUsed: string
@@ -166,6 +172,8 @@ export type EngineEvent =
       readonly fallback: string | null
       readonly detail: string
     }
+  /** The provider does not take a part of the request, so the answer comes without. */
+  | { readonly type: "left_out"; readonly notice: string }
   | {
       readonly type: "retry"
       readonly attempt: number

@@ -256,8 +256,8 @@ test.each([
   const key = keyOf(id, provider)
   const { turn } = await withKeys(key)
   for (const byo of [undefined, { ...key, responses: false, reasoning: true, wantsBack: PROVIDERS[id].wantsBack }]) {
-    const { content, toolCalls } = await turn({ model: "gemini-9", byo })
-    await turn({ model: "gemini-9", byo, messages: [assistantMessage(content, toolCalls)] })
+    const { content, toolCalls, notes } = await turn({ model: "gemini-9", byo })
+    await turn({ model: "gemini-9", byo, messages: [assistantMessage(content, toolCalls, notes)] })
     const sent = JSON.stringify(provider.answered.at(-1))
     assert.match(sent, wanted)
     assert.notMatch(sent, unwanted)

@@ -59,6 +59,7 @@ export function fakeModel(answers: readonly FakeAnswer[], bridge: Partial<HostBr
         type: "done",
         content: text,
         toolCalls,
+        notes: {},
         finishReason: finish ?? (called.length ? "tool_calls" : "stop"),
         usage: { prompt_tokens: 100, completion_tokens: 20, cost: 0.001 },
         modelUsed: modelUsed ?? "",

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
-import { chatEventReader } from "../../../common/models/chatEvent.ts"
+import { chatEventReader, joinedNotes } from "../../../common/models/chatEvent.ts"
 import { HttpError } from "../../../common/models/modelErrors.ts"
 import { callSorter } from "../../../common/models/toolRound.ts"
 import type { StreamedAnswer } from "./streamedAnswer.ts"
@@ -9,12 +9,12 @@ export function chatEventTaker(): (event: JsonRecord, answer: StreamedAnswer) =>
   const read = chatEventReader()
   const positionOf = callSorter()
   return (event, answer) => {
-    const { text, thinking, reasoningContent, calls, usage, finishReason, failure } = read(event)
+    const { text, thinking, notes, calls, usage, finishReason, failure } = read(event)
     // Usage often comes in a last event of its own, without a choice.
     answer.keepUsage(usage)
     if (failure) throw new HttpError(failure.status, answer.withoutKey(failure.message))
     answer.addReasoning(thinking)
-    answer.reasoningContent += reasoningContent
+    answer.notes = joinedNotes(answer.notes, notes)
     answer.addText(text)
     for (const piece of calls) takeCallPiece(piece, positionOf(piece), answer)
     answer.finishReason = finishReason || answer.finishReason

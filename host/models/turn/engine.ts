@@ -64,6 +64,7 @@ export async function streamCompletion(
     return {
       content,
       toolCalls: answer.toolCalls,
+      notes: answer.notes,
       finishReason: answer.finishReason,
       usage: mergeUsage(usage, answer.usage),
       modelUsed: model,

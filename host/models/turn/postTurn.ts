@@ -1,53 +1,54 @@
 import { explanationIn, withoutKey } from "../../../common/models/explanation.ts"
+import { AuthError, HttpError } from "../../../common/models/modelErrors.ts"
+import { namedWaitMs } from "../../../common/models/namedWait.ts"
+import { type ChatRequest, NOTICE_HEADER, type Refusal } from "../../../common/models/repairs.ts"
 import { httpFetch } from "../../http.ts"
 import { encodeBody } from "./encodeBody.ts"
-import { buildBody, type SendOptions } from "./requestBody.ts"
+import { bodyOf } from "./requestBody.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
-export interface Accepted {
+interface Accepted {
   readonly kind: "accepted"
   readonly body: AsyncIterable<Uint8Array>
   readonly sentAt: number
+  /** What the server had to leave out of the request. */
+  readonly notice: string
 }
 
-export interface Refusal {
-  readonly kind: "refused"
-  readonly status: number
-  /** The whole body. */
-  readonly text: string
-  /** The endpoint's explanation in it. */
-  readonly detail: string
-  readonly retryAfterMs: number | undefined
+interface RefusedTurn extends Refusal {
+  /** How the turn ends with it. */
+  readonly error: Error
 }
 
 /** Sends the request once, to the server's proxy or to the provider of the user's own key. */
 export async function postTurn(
-  request: TurnRequest,
-  send: SendOptions,
+  turn: TurnRequest,
+  request: ChatRequest,
   signal: AbortSignal,
-): Promise<Accepted | Refusal> {
+): Promise<Accepted | RefusedTurn> {
   const sentAt = Date.now()
-  const response = await httpFetch(addressOf(request, send), {
+  const response = await httpFetch(addressOf(turn, request), {
     method: "POST",
-    headers: { "Content-Type": "application/json", Accept: "text/event-stream", ...credentialsOf(request) },
-    body: await encodeBody(buildBody(request, send)),
+    headers: { "Content-Type": "application/json", Accept: "text/event-stream", ...credentialsOf(turn) },
+    body: await encodeBody(bodyOf(request, turn.byo?.reasoning !== false)),
     signal,
   })
-  if (response.ok) return { kind: "accepted", body: response.body ?? noBytes(), sentAt }
-  const text = withoutKey(await response.text().catch(() => ""), credentialsOf(request))
-  const retryAfterS = Number(response.headers.get("retry-after"))
-  return {
-    kind: "refused",
-    status: response.status,
-    text,
-    detail: explanationIn(text) || text,
-    retryAfterMs: retryAfterS > 0 ? retryAfterS * 1000 : undefined,
-  }
+  const { status, headers, ok } = response
+  const notice = turn.byo ? "" : decodeURIComponent(headers.get(NOTICE_HEADER) ?? "")
+  if (ok) return { kind: "accepted", body: response.body ?? noBytes(), sentAt, notice }
+  const text = withoutKey(await response.text().catch(() => ""), credentialsOf(turn))
+  return { kind: "refused", status, text, error: refusalError(turn, status, text, headers.get("retry-after")) }
 }
 
-function addressOf({ byo, apiBase }: TurnRequest, { responses }: SendOptions): string {
+function refusalError({ byo }: TurnRequest, status: number, text: string, retryAfter: string | null): Error {
+  if (status !== 401) return new HttpError(status, explanationIn(text) || text, namedWaitMs(retryAfter, text))
+  if (!byo) return new AuthError()
+  return new Error("That provider rejected this API key. Check it in Settings → Connections → Model providers.")
+}
+
+function addressOf({ byo, apiBase }: TurnRequest, { protocol }: ChatRequest): string {
   if (!byo) return `${apiBase}/v1/proxy/chat/completions`
-  return `${byo.base}/${responses ? "responses" : "chat/completions"}`
+  return `${byo.base}/${protocol ?? "chat/completions"}`
 }
 
 export function credentialsOf({ byo, accessToken, orgId }: TurnRequest): Readonly<Record<string, string>> {

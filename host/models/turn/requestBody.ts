@@ -1,70 +1,42 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
-import { type Concession, conceding } from "../../../common/models/concessions.ts"
 import { LEAST_OUTPUT_TOKENS } from "../../../common/models/outputLimit.ts"
+import type { ChatRequest } from "../../../common/models/repairs.ts"
 import { messagesFor } from "../../../common/models/toolRound.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
 import { toResponsesBody } from "./responsesApi.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
-/** What one send of a request asks for. A refusal changes it, and the request is sent again. */
-export interface SendOptions {
-  readonly responses: boolean
-  readonly effort?: string
-  readonly tier?: string
-  /** The cache marker behind the newest tool results. */
-  readonly tailMarker: boolean
-  readonly usageOption: boolean
-  readonly conceded: readonly Concession[]
-}
-
-export const isAnthropicModel = (model: string): boolean => /^anthropic\//i.test(model)
-
-/** Fields without a value are left out when the body is written. */
-export function buildBody(request: TurnRequest, send: SendOptions): JsonRecord {
+/** The request of a turn before anybody has refused something in it. Fields without a value are not sent. */
+export function chatRequest(request: TurnRequest): ChatRequest {
   const { model, byo } = request
   // Behind the proxy it is the server that knows the provider.
   const messages = byo ? messagesFor(byo, request.messages) : request.messages
-  const tuned = tunedFields(request, send)
-  const { tools } = tuned
-  if (send.responses) {
-    return toResponsesBody({
-      ...tuned,
-      model,
-      messages,
-      service_tier: send.tier,
-      reasoningCapable: byo?.reasoning !== false,
-    })
-  }
+  const tools = request.tools?.length ? request.tools : undefined
+  const askedCap = numberOf(request.max_completion_tokens)
+  const outputCap = askedCap && byo?.reasoning ? Math.max(askedCap, LEAST_OUTPUT_TOKENS) : askedCap
   return {
     model,
-    messages: isAnthropicModel(model) ? markAnthropicCaching(messages, send.tailMarker) : messages,
-    ...tuned,
+    messages: /^anthropic\//i.test(model) ? markAnthropicCaching(messages, true) : messages,
+    tools,
     tool_choice: tools && "auto",
     stream: true,
-    ...(byo ? { service_tier: send.tier } : routerFields(request, tuned.max_completion_tokens)),
-  }
-}
-
-type TunedFields = {
-  readonly tools?: TurnRequest["tools"]
-  readonly temperature?: number
-  readonly reasoning_effort?: string
-  readonly max_completion_tokens?: number
-  readonly stream_options?: object
-}
-
-/** What an endpoint may refuse, without what it has refused. */
-export function tunedFields(request: TurnRequest, send: SendOptions): TunedFields {
-  const { byo, tools } = request
-  const askedCap = numberOf(request.max_completion_tokens)
-  const fields: TunedFields = {
-    tools: tools?.length ? tools : undefined,
     temperature: numberOf(request.temperature),
-    reasoning_effort: send.effort,
-    max_completion_tokens: askedCap && byo?.reasoning ? Math.max(askedCap, LEAST_OUTPUT_TOKENS) : askedCap,
-    stream_options: byo && send.usageOption ? { include_usage: true } : undefined,
+    reasoning_effort: request.reasoning_effort || undefined,
+    max_completion_tokens: outputCap,
+    ...(byo
+      ? {
+          protocol: byo.responses ? "responses" : undefined,
+          stream_options: { include_usage: true },
+          service_tier: request.service_tier || undefined,
+        }
+      : routerFields(request, outputCap)),
   }
-  return conceding(fields, send.conceded)
+}
+
+/** What is sent of it: the protocol decides about the form. */
+export function bodyOf(request: ChatRequest, reasoningCapable: boolean): JsonRecord {
+  const { protocol, reasoning_summary, ...body } = request
+  return protocol ? toResponsesBody({ ...request, reasoningCapable }) : body
 }
 
 /** Only the server's proxy knows these; a provider refuses what its schema does not define. */

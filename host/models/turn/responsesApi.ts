@@ -10,10 +10,12 @@ interface ResponsesRequest {
   readonly model: string
   readonly messages: readonly unknown[]
   readonly tools?: readonly unknown[]
-  readonly reasoning_effort?: string
-  readonly max_completion_tokens?: number
-  readonly temperature?: number
-  readonly service_tier?: string
+  readonly reasoning_effort?: string | undefined
+  readonly max_completion_tokens?: unknown
+  readonly temperature?: unknown
+  readonly service_tier?: string | undefined
+  /** Null: the thinking is not summed up. */
+  readonly reasoning_summary?: null
   readonly reasoningCapable?: boolean
 }
 
@@ -22,6 +24,8 @@ export function toResponsesBody(request: ResponsesRequest): JsonRecord {
   const { instructions, input } = toResponsesInput(request.messages)
   const tools = toResponsesTools(request.tools)
   const reasons = request.reasoningCapable !== false
+  const effort = request.reasoning_effort
+  const summary = request.reasoning_summary === null ? undefined : "auto"
   return {
     model: request.model,
     input,
@@ -31,7 +35,7 @@ export function toResponsesBody(request: ResponsesRequest): JsonRecord {
     tools,
     tool_choice: tools && "auto",
     parallel_tool_calls: tools && true,
-    reasoning: reasons ? { effort: request.reasoning_effort, summary: "auto" } : undefined,
+    reasoning: reasons && (effort || summary) ? { effort, summary } : undefined,
     max_output_tokens: request.max_completion_tokens,
     temperature: reasons ? undefined : request.temperature,
     service_tier: request.service_tier,

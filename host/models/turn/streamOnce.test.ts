@@ -1,8 +1,8 @@
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { assert, test } from "vitest"
+import { KnownRepairs } from "../../../common/models/repairs.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
-import { noRefusals, type RefusedParameters } from "./refusedParameters.ts"
 import { streamOnce } from "./streamOnce.ts"
 
 type Body = Readonly<Record<string, unknown>>
@@ -38,7 +38,7 @@ async function startProvider(judge: Judge): Promise<Provider> {
 async function ask(
   { base }: Provider,
   fields: Partial<ModelRequest>,
-  { responses = false, refused = noRefusals() }: { responses?: boolean; refused?: RefusedParameters } = {},
+  { responses = false, known = new KnownRepairs() }: { responses?: boolean; known?: KnownRepairs } = {},
 ): Promise<EngineEvent[]> {
   const events: EngineEvent[] = []
   const request = {
@@ -47,7 +47,7 @@ async function ask(
     byo: { base, headers: { Authorization: "Bearer secret" }, responses, reasoning: true },
     ...fields,
   }
-  await streamOnce(request, (event) => events.push(event), new AbortController().signal, refused)
+  await streamOnce(request, (event) => events.push(event), new AbortController().signal, known)
   return events
 }
 
@@ -137,7 +137,7 @@ test("what was refused once is left out for the rest of the run", async () => {
     if (JSON.stringify(body.messages).match(/cache_control/g)?.length === 3) return [400, "too many markers"]
     return null
   })
-  const refused = noRefusals()
+  const known = new KnownRepairs()
   const fields: Partial<ModelRequest> = {
     model: "anthropic/claude",
     service_tier: "ultrafast",
@@ -147,7 +147,7 @@ test("what was refused once is left out for the rest of the run", async () => {
       { role: "tool", content: "result", tool_call_id: "1" },
     ],
   }
-  const first = await ask(provider, fields, { refused })
+  const first = await ask(provider, fields, { known })
   assert.deepInclude(first, {
     type: "tier_unavailable",
     tier: "ultrafast",
@@ -155,15 +155,14 @@ test("what was refused once is left out for the rest of the run", async () => {
     detail: JSON.stringify({ error: { message: "no such tier" } }),
   })
   assert.lengthOf(provider.sent, 3)
-  assert.deepEqual(await ask(provider, fields, { refused }), [{ type: "text", text: "ok" }])
+  assert.deepEqual(await ask(provider, fields, { known }), [{ type: "text", text: "ok" }])
   assert.lengthOf(provider.sent, 4)
 })
 
 test("a model is asked for a level that it refused no second time, and for others still", async () => {
   await using provider = await startProvider(refuseField("reasoning_effort", "unknown field reasoning_effort"))
-  const refused = noRefusals()
-  for (const reasoning_effort of ["high", "high", "low"] as const)
-    await ask(provider, { reasoning_effort }, { refused })
+  const known = new KnownRepairs()
+  for (const reasoning_effort of ["high", "high", "low"] as const) await ask(provider, { reasoning_effort }, { known })
   assert.deepEqual(
     provider.sent.map((body) => body.reasoning_effort),
     ["high", "none", undefined, undefined, "low", "none", undefined],

@@ -1,8 +1,7 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
 import { type ModelPrice, withCost } from "../../../common/models/cost.ts"
 import { BrokenAnswer } from "../../../common/models/modelErrors.ts"
-import { withReasoning } from "../../../common/models/toolRound.ts"
-import type { CompletionResult, EngineEvent, RawUsage } from "../../../common/records/models.ts"
+import type { CompletionResult, EngineEvent, ProviderNotes, RawUsage } from "../../../common/records/models.ts"
 
 /** What one request has brought. A turn may take several. */
 export type AttemptResult = Omit<CompletionResult, "modelUsed">
@@ -21,8 +20,7 @@ export class StreamedAnswer {
   finishReason = ""
   usage: RawUsage | null = null
   reasoningChars = 0
-  /** The thinking, where it came under the name by which some providers want it back. */
-  reasoningContent = ""
+  notes: ProviderNotes = {}
   /** For what the endpoint says of a failure. */
   readonly withoutKey: (text: string) => string
   readonly #emit: (event: EngineEvent) => void
@@ -88,10 +86,8 @@ export class StreamedAnswer {
     const calls = [...this.#calls.values()].sort((a, b) => a.position - b.position)
     return {
       content: this.#content,
-      toolCalls: withReasoning(
-        calls.map(({ position: _, ...call }) => call),
-        this.reasoningContent,
-      ),
+      toolCalls: calls.map(({ position: _, ...call }) => call),
+      notes: this.notes,
       finishReason: this.finishReason,
       usage: this.usage,
       reasoningChars: this.reasoningChars,

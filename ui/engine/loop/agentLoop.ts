@@ -153,12 +153,12 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
       if (callbacks.isAborted()) return "aborted"
       if (round > 1) callbacks.onAssistantTurnStart()
       if (!noShrink) await makeRoom(round)
-      const { text, toolCalls } = await ask(tools)
+      const { text, toolCalls, notes } = await ask(tools)
       // Each result has to find its call again.
       const told = withOwnIds(toolCalls, new Set())
       const blank = !text.trim()
       // Some providers refuse a conversation that holds an empty message.
-      if (!blank || toolCalls.length) messages.push(assistantMessage(text, told))
+      if (!blank || toolCalls.length) messages.push(assistantMessage(text, told, notes))
       if (text) answer = text
       if (callbacks.isAborted()) return "aborted"
       if (toolCalls.length) {

@@ -1,6 +1,13 @@
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { continueCutAnswer, refuseCut } from "../../../common/models/wholeAnswer.ts"
-import type { EffortLevel, ModelMessage, ModelRequest, ToolCall, ToolSchema } from "../../../common/records/models.ts"
+import type {
+  EffortLevel,
+  ModelMessage,
+  ModelRequest,
+  ProviderNotes,
+  ToolCall,
+  ToolSchema,
+} from "../../../common/records/models.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions } from "./agentLoop.ts"
 import type { ContextRoom } from "./contextRoom.ts"
 import { type StreamResult, streamModelRequest } from "./streamModelRequest.ts"
@@ -8,6 +15,7 @@ import { type StreamResult, streamModelRequest } from "./streamModelRequest.ts"
 export interface RoundAnswer {
   readonly text: string
   readonly toolCalls: readonly ToolCall[]
+  readonly notes: ProviderNotes
 }
 
 export interface ModelRounds {
@@ -60,7 +68,7 @@ export function createModelRounds(
         reportedFilter = true
         callbacks.onAnomaly?.("The model provider's content filter cut this answer off.")
       }
-      return { text, toolCalls: first.toolCalls }
+      return { text, toolCalls: first.toolCalls, notes: first.notes }
     } finally {
       messages.length = length
     }
@@ -69,7 +77,12 @@ export function createModelRounds(
   return { model: () => model, requestWithContinuations }
 }
 
-const answerOf = ({ content: text, toolCalls, finishReason }: StreamResult) => ({ text, toolCalls, finishReason })
+const answerOf = ({ content: text, toolCalls, notes, finishReason }: StreamResult) => ({
+  text,
+  toolCalls,
+  notes,
+  finishReason,
+})
 
 function buildLoopRequest(
   options: AgentLoopOptions,

@@ -1,4 +1,4 @@
-import type { EngineEvent, ModelRequest, ModelUsage, ToolCall } from "../../../common/records/models.ts"
+import type { EngineEvent, ModelRequest, ModelUsage, ProviderNotes, ToolCall } from "../../../common/records/models.ts"
 import { getBridge } from "../../bridge.ts"
 import { streamForTeam } from "../../models/requestOrg.ts"
 import { toModelUsage } from "./modelUsage.ts"
@@ -14,6 +14,7 @@ export type StreamNotice =
       readonly reason: string
     }
   | { readonly kind: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
+  | { readonly kind: "left_out"; readonly notice: string }
   | { readonly kind: "tier"; readonly tier: string; readonly fallback: string | null }
 
 export interface StreamCallbacks {
@@ -31,6 +32,7 @@ export interface StreamCallbacks {
 export interface StreamResult {
   readonly content: string
   readonly toolCalls: readonly ToolCall[]
+  readonly notes: ProviderNotes
   readonly usage: ModelUsage | null
   /** The answer was cut by the output limit ("length") or by the provider's filter ("content_filter"). */
   readonly finishReason: string | null
@@ -50,7 +52,7 @@ export function streamModelRequest(request: ModelRequest, callbacks: StreamCallb
       else report(event, callbacks)
     })
     callbacks.registerCancel(() => {
-      const stopped = { content, toolCalls: [], usage: null, finishReason: null, modelUsed: null }
+      const stopped = { content, toolCalls: [], notes: {}, usage: null, finishReason: null, modelUsed: null }
       void stop().then(() => resolve(stopped))
     })
   })
@@ -76,6 +78,8 @@ function noticeOf(event: EngineEvent): StreamNotice | null {
     }
     case "fallback":
       return { kind: "fallback", from: event.from, to: event.to, reason: event.reason }
+    case "left_out":
+      return { kind: "left_out", notice: event.notice }
     case "tier_unavailable":
       return { kind: "tier", tier: event.tier, fallback: event.fallback ?? null }
     default:
@@ -87,6 +91,7 @@ function resultOf(event: Extract<EngineEvent, { type: "done" }>): StreamResult {
   return {
     content: event.content || "",
     toolCalls: event.toolCalls ?? [],
+    notes: event.notes ?? {},
     usage: toModelUsage(event.usage, event),
     finishReason: event.finishReason ?? null,
     modelUsed: event.modelUsed || null,

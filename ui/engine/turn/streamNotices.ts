@@ -30,6 +30,8 @@ export function createNoticeReporter(reply: Reply): (notice: StreamNotice) => vo
     switch (notice.kind) {
       case "retry":
         return noticeRetry(notice)
+      case "left_out":
+        return warn(notice.notice)
       case "tier":
         return warn(tierText(notice.tier, notice.fallback))
       case "fallback": {

@@ -1,0 +1,181 @@
+import { parseJson, recordOf, textOf } from "../json.ts"
+import type { ModelMessage, ToolSchema } from "../records/models.ts"
+import { isContextOverflow } from "./contextOverflow.ts"
+import { explanationIn } from "./explanation.ts"
+import * as change from "./requestChanges.ts"
+
+/** A chat-completions request, and what the host notes in it for the Responses protocol. */
+export interface ChatRequest {
+  readonly model: string
+  readonly messages: readonly ModelMessage[]
+  readonly tools?: readonly ToolSchema[] | undefined
+  readonly reasoning_effort?: string | undefined
+  readonly service_tier?: string | undefined
+  readonly protocol?: "responses" | undefined
+  /** Null: the thinking is not summed up. */
+  readonly reasoning_summary?: null
+  readonly [field: string]: unknown
+}
+
+/** By which the account's server tells the application what it had to leave out. */
+export const NOTICE_HEADER = "x-left-out"
+
+export interface Refusal {
+  readonly kind: "refused"
+  readonly status: number
+  /** The whole body. */
+  readonly text: string
+}
+
+/** What is changed in a request that a provider has refused. */
+interface Repair {
+  /** Words of the refusal. */
+  readonly after: RegExp
+  /** 400 and 422, unless others are named. */
+  readonly statuses?: readonly number[]
+  /** Answers the very same request when there is nothing to change in it. */
+  readonly change: (request: ChatRequest, refusal: string) => ChatRequest
+  /** It may fit again, for another part of the request. */
+  readonly repeats?: true
+  /** How far it is remembered; unless told, for the same model. */
+  readonly holds?: "at the address" | "once"
+  /** What the user has to know of it. */
+  readonly notice?: (before: ChatRequest, after: ChatRequest) => string
+}
+
+const NO_TOOLS =
+  /(doesn't|does not) support (tools|tool use|tool calling|function calling)|support tool use|tool (calling|use)\b.{0,30}not supported|tools? (is|are) not supported|tool choice requires/i
+const NO_PICTURES =
+  /`image_url`|must be a string|support image|multimodal|(image|vision)\b.{0,40}not (supported|enabled)/i
+const THINKING = /reasoning|effort|thinking|\/v1\/responses/i
+const ANY = /^/
+
+/** The first that fits the refusal and changes something is made. Those for any refusal stand behind the others. */
+const repairs: readonly Repair[] = [
+  { after: /reasoning_content\b.*(passed back|missing)/is, change: change.withThoughts },
+  // Of a model that has answered before this one.
+  { after: /signature|encrypted.content/i, change: change.withoutOlderDetails, holds: "once" },
+  { after: /can only afford \d/i, statuses: [402], change: change.withAffordableLimit, holds: "once" },
+  {
+    after: NO_TOOLS,
+    statuses: [400, 404, 422],
+    change: change.withoutTools,
+    notice: () => "This model can only talk: it takes no tools, so it cannot read files, search or do anything else.",
+  },
+  { after: /description.{0,80}(too long|length)/is, change: change.withShortDescriptions },
+  {
+    after: /tool|function|schema/i,
+    change: change.withoutNamedTools,
+    repeats: true,
+    notice: ({ tools = [] }, { tools: left = [] }) => {
+      const names = tools.filter((tool) => !left.includes(tool)).map((tool) => tool.function.name)
+      return `This model’s provider does not take the tool ${names.join(", ")}, so it is left out.`
+    },
+  },
+  { after: NO_PICTURES, statuses: [400, 404, 422], change: change.withoutPictures },
+  // A single one may be too large or broken.
+  { after: /image/i, change: change.withoutPictures, holds: "once" },
+  { after: /summar/i, change: (request) => (request.protocol ? { ...request, reasoning_summary: null } : request) },
+  {
+    after: ANY,
+    statuses: [404, 405],
+    change: (request) => (request.protocol ? { ...request, protocol: undefined, reasoning_effort: "none" } : request),
+  },
+  { after: /tier/i, change: change.inField("service_tier", "ultrafast", "fast"), holds: "at the address" },
+  { after: /tier/i, change: change.without("service_tier"), holds: "at the address" },
+  { after: /stream_options|include_usage/i, change: change.without("stream_options"), holds: "at the address" },
+  // Mistral knows the limit by its older name alone.
+  { after: /max_completion_tokens/i, change: change.withOlderLimit },
+  { after: ANY, change: change.withoutNamedField, repeats: true },
+  { after: ANY, change: change.inField("reasoning_effort", "max", "xhigh") },
+  // These models think by default, so leaving the field out would be refused again.
+  {
+    after: THINKING,
+    change: (request) =>
+      request.protocol || request.reasoning_effort === "none" ? request : { ...request, reasoning_effort: "none" },
+  },
+  { after: THINKING, change: change.without("reasoning_effort") },
+  { after: ANY, change: change.withoutTailMarker, holds: "at the address" },
+]
+
+interface Made {
+  readonly repair: Repair
+  readonly refusal: string
+}
+
+const repaired = (request: ChatRequest, made: readonly Made[]) =>
+  made.reduce((changed, { repair, refusal }) => repair.change(changed, refusal), request)
+
+/** What was refused since the start, so that it is not asked for again. */
+export class KnownRepairs {
+  readonly #made = new Map<string, readonly Made[]>()
+
+  of(address: string, request: ChatRequest): readonly Made[] {
+    return [address, kindOf(address, request)].flatMap((key) => this.#made.get(key) ?? [])
+  }
+
+  /** To be called when the request was accepted after all. */
+  keep(address: string, request: ChatRequest, made: readonly Made[]): void {
+    for (const one of made) {
+      const { holds } = one.repair
+      const key = holds ? address : kindOf(address, request)
+      if (holds !== "once") this.#made.set(key, [...(this.#made.get(key) ?? []), one])
+    }
+  }
+}
+
+/** A model may take a field at another level of thinking, or without tools. */
+const kindOf = (address: string, { model, reasoning_effort: effort, tools }: ChatRequest) =>
+  JSON.stringify([address, model, effort, Boolean(tools?.length)])
+
+interface RepairHooks {
+  readonly known: KnownRepairs
+  readonly onRepair: (before: ChatRequest, after: ChatRequest, refusal: string, notice: string | undefined) => void
+}
+
+/** Sends a request, and again as long as a refusal says what to change in it. Answers what came last. */
+export async function sendRepaired<Answer extends { readonly kind: string }>(
+  request: ChatRequest,
+  address: string,
+  { known, onRepair }: RepairHooks,
+  send: (request: ChatRequest) => Promise<Answer>,
+): Promise<Answer> {
+  const before = known.of(address, request)
+  const made: Made[] = []
+  let asked = repaired(request, before)
+  for (;;) {
+    const answer = await send(asked)
+    if (!isRefusal(answer)) {
+      known.keep(address, request, made)
+      return answer
+    }
+    const next = nextRepair(answer, asked, [...before, ...made])
+    if (!next) return answer
+    const { after, ...one } = next
+    onRepair(asked, after, answer.text, one.repair.notice?.(asked, after))
+    made.push(one)
+    asked = after
+  }
+}
+
+const isRefusal = (answer: { readonly kind: string }): answer is Refusal => answer.kind === "refused"
+
+function nextRepair(
+  { status, text }: Refusal,
+  request: ChatRequest,
+  made: readonly Made[],
+): (Made & { readonly after: ChatRequest }) | null {
+  const { param } = recordOf(recordOf(parseJson(text)).error)
+  // Not the whole body: some repeat in it what the model has written.
+  const refusal = `${explanationIn(text) || text} ${textOf(param)}`
+  // Whoever holds the conversation makes room in it.
+  if (isContextOverflow(refusal)) return null
+  for (const repair of repairs) {
+    const { after, statuses = [400, 422], repeats } = repair
+    if (!statuses.includes(status) || !after.test(refusal)) continue
+    if (!repeats && made.some((one) => one.repair === repair)) continue
+    const changed = repair.change(request, refusal)
+    if (changed !== request) return { repair, refusal, after: changed }
+  }
+  return null
+}

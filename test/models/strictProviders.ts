@@ -1,0 +1,225 @@
+import type { ProviderId } from "../../common/models/providers.ts"
+import type { ModelMessage } from "../../common/records/models.ts"
+import {
+  calls,
+  type PlayedProvider,
+  type ProviderAnswer,
+  type ProviderRequest,
+  playProvider,
+  refuses,
+  says,
+} from "./playedProvider.ts"
+
+/** What one provider does not take, and what it says then. Its words are those of its documents and of bug reports. */
+export interface StrictProvider {
+  readonly name: string
+  readonly provider: ProviderId
+  readonly model: string
+  readonly speaksResponses?: true
+  /** What it sends with each answer, beside its text and calls. */
+  readonly beside?: object
+  /** The status and the reason, or undefined to answer. */
+  refuse(request: ProviderRequest): readonly [status: number, reason: string | object] | undefined
+  /** It cannot call a tool, so that the question is answered without. */
+  readonly onlyTalks?: true
+  readonly leavesToolOut?: true
+}
+
+/** It reads the note when it is asked for it and has the tool, and says what is in it. */
+export function playStrictly({
+  model,
+  provider,
+  speaksResponses,
+  beside,
+  refuse,
+}: StrictProvider): Promise<PlayedProvider> {
+  function answer(request: ProviderRequest): ProviderAnswer {
+    const refusal = refuse(request)
+    if (refusal) {
+      const [status, reason] = refusal
+      return typeof reason === "string" ? refuses(status, reason) : { status, body: { error: reason } }
+    }
+    const last = request.messages.at(-1)
+    const wantsNote = last?.role === "user" && /note/.test(JSON.stringify(last.content))
+    const given =
+      wantsNote && request.tools
+        ? calls("read_file", { path: "note.txt" })
+        : says(last?.role === "tool" ? "Buy milk." : "Fine.")
+    return beside && Array.isArray(given) ? [{ choices: [{ delta: beside }] }, ...given] : given
+  }
+  return playProvider([model], answer, { isRouter: provider === "openrouter", speaksResponses })
+}
+
+const answersIn = ({ messages }: ProviderRequest) => messages.filter(({ role }) => role === "assistant")
+const isQuestion = ({ role }: ModelMessage) => role === "user"
+const has = (request: ProviderRequest, words: RegExp) => words.test(JSON.stringify(request))
+const lacks = (field: keyof ModelMessage, { tools }: ProviderRequest, answers: readonly ModelMessage[]) =>
+  tools !== undefined && answers.some((answer) => !answer[field]?.length)
+
+const thoughtsMissing = "The `reasoning_content` in the thinking mode must be passed back to the API."
+const sealed = [
+  { type: "reasoning.text", text: "Let me ", format: "google-gemini-v1", index: 0 },
+  { type: "reasoning.text", text: "look.", format: "google-gemini-v1", index: 0 },
+  { type: "reasoning.encrypted", data: "c2VhbA==", format: "google-gemini-v1", index: 1 },
+]
+const returned = JSON.stringify([{ ...sealed[0], text: "Let me look." }, sealed[2]])
+
+const withoutTools = { model: "m", onlyTalks: true } as const
+const withoutPictures = (reason: string, status = 400) => ({
+  refuse: (request: ProviderRequest) => (has(request, /"image_url"/) ? ([status, reason] as const) : undefined),
+})
+const refusesTools = (reason: string, status = 400) => ({
+  ...withoutTools,
+  refuse: (request: ProviderRequest) =>
+    request.tools || has(request, /"role":"tool"|tool_calls|tool_choice/) ? ([status, reason] as const) : undefined,
+})
+
+export const strictProviders: readonly StrictProvider[] = [
+  {
+    name: "OpenAI, for an account that has shown no ID",
+    provider: "openai",
+    model: "gpt-5.5",
+    speaksResponses: true,
+    refuse: (request) =>
+      has(request, /"summary"/)
+        ? [
+            400,
+            {
+              message:
+                "Your organization must be verified to generate reasoning summaries. Please go to: https://platform.openai.com/settings/organization/general and click on Verify Organization.",
+              type: "invalid_request_error",
+              param: "reasoning.summary",
+              code: "unsupported_value",
+            },
+          ]
+        : undefined,
+  },
+  {
+    name: "OpenAI's models that do not think",
+    provider: "openai",
+    model: "gpt-5-chat-latest",
+    speaksResponses: true,
+    refuse: ({ reasoning }) =>
+      reasoning
+        ? [
+            400,
+            `Unsupported parameter: 'reasoning.${Object.keys(reasoning).at(-1) ?? ""}' is not supported with this model.`,
+          ]
+        : undefined,
+  },
+  {
+    name: "DeepSeek",
+    provider: "deepseek",
+    model: "deepseek-v4-pro",
+    beside: { reasoning_content: "Let me look." },
+    refuse(request) {
+      if (lacks("reasoning_content", request, answersIn(request))) return [400, thoughtsMissing]
+      const at = request.messages.findIndex(({ content }) => JSON.stringify(content).includes('"image_url"'))
+      if (at < 0) return undefined
+      const reason = `messages[${at}]: unknown variant \`image_url\`, expected \`text\` at line 1 column 87`
+      return [400, `Failed to deserialize the JSON body into the target type: ${reason}`]
+    },
+  },
+  {
+    name: "Gemini behind OpenRouter",
+    provider: "openrouter",
+    model: "google/gemini-3.1-pro-preview",
+    beside: { reasoning: "Let me look.", reasoning_details: sealed },
+    refuse: (request) =>
+      // It looks at the running turn alone.
+      answersIn({ ...request, messages: request.messages.slice(request.messages.findLastIndex(isQuestion)) }).every(
+        (answer) => JSON.stringify(answer).includes(returned),
+      )
+        ? undefined
+        : [400, "Gemini models require OpenRouter reasoning details to be preserved in each request."],
+  },
+  {
+    name: "DeepSeek behind OpenRouter, after answers of another model",
+    provider: "openrouter",
+    model: "deepseek/deepseek-v4-pro",
+    refuse(request) {
+      const bare = answersIn(request).filter((answer) => !answer.reasoning_details)
+      return lacks("reasoning_content", request, bare) ? [400, thoughtsMissing] : undefined
+    },
+  },
+  {
+    name: "Perplexity",
+    provider: "perplexity",
+    ...refusesTools("Tool calling is not supported for this model"),
+    model: "sonar-pro",
+  },
+  {
+    name: "a model of OpenRouter's without tools",
+    provider: "openrouter",
+    ...refusesTools("No endpoints found that support tool use. To learn more about provider routing, visit: …", 404),
+  },
+  {
+    name: "Ollama's models without tools",
+    provider: "together",
+    ...refusesTools("registry.ollama.ai/library/gemma3:4b does not support tools"),
+  },
+  {
+    name: "vLLM as it starts by default",
+    provider: "together",
+    ...refusesTools('"auto" tool choice requires --enable-auto-tool-choice and --tool-call-parser to be set'),
+  },
+  {
+    name: "Groq's models that read text only",
+    provider: "groq",
+    model: "llama-3.3-70b-versatile",
+    ...withoutPictures(
+      "'messages.3' : for 'role:user' the following must be satisfied[('messages.3.content' : value must be a string)]",
+    ),
+  },
+  {
+    name: "a model of OpenRouter's that reads text only",
+    provider: "openrouter",
+    model: "qwen/qwen3-coder",
+    ...withoutPictures("No endpoints found that support image input", 404),
+  },
+  {
+    name: "a provider that does not take one tool",
+    provider: "moonshot",
+    model: "kimi-k2.5",
+    leavesToolOut: true,
+    refuse: (request) =>
+      has(request, /mcp__notes__search/)
+        ? [
+            400,
+            "Invalid request: tools.function.parameters is not a valid moonshot flavored json schema, details: <mcp__notes__search: when using anyOf, type should be defined in anyOf items instead of the parent schema>",
+          ]
+        : undefined,
+  },
+  {
+    name: "an address that takes short descriptions only",
+    provider: "together",
+    model: "m",
+    refuse: ({ tools = [] }) => {
+      const at = tools.findIndex((tool) => tool.function.description.length > 1024)
+      return at < 0
+        ? undefined
+        : [
+            400,
+            `Invalid 'tools[${at}].function.description': string too long. Expected a string with maximum length 1024, but got a longer one.`,
+          ]
+    },
+  },
+  {
+    name: "an address that does not know a field",
+    provider: "together",
+    model: "m",
+    refuse: (request) => (request.tool_choice ? [400, "Extra inputs are not permitted: tool_choice"] : undefined),
+  },
+  {
+    name: "OpenRouter with a small credit",
+    provider: "openrouter",
+    model: "anthropic/claude-sonnet-5",
+    refuse: ({ max_tokens }) =>
+      Number(max_tokens) <= 12_000
+        ? undefined
+        : [
+            402,
+            "This request requires more credits, or fewer max_tokens. You requested up to 64000 tokens, but can only afford 12000. To increase, visit https://openrouter.ai/settings/credits and upgrade to a paid account",
+          ],
+  },
+]

@@ -27,6 +27,8 @@ export interface ToolMeta {
   readonly allVaults?: boolean
   /** Set where the application itself reads a document through, and no line may lose its end. */
   readonly wholeLines?: boolean
+  /** A script gets the answer. Nothing of it is cut off, as it is for a model. */
+  readonly forScript?: boolean
   /** Files and folders that the user has put into the chat. They can be read without a working folder. */
   readonly given?: readonly string[]
 }

@@ -1,22 +1,61 @@
 import type { ToolMeta } from "../records/tools.ts"
 
-/** The versions of texts that each agent has last read or written. Users and other agents write them too. */
+/** What was handed out of a text: its lines, paragraphs or pages from the first to the last one, of so many. */
+export interface ReadPart {
+  readonly first: number
+  readonly last: number
+  readonly total: number
+}
+
+const ALL: ReadPart = { first: 1, last: 1, total: 1 }
+
+/**
+ * What each agent knows of texts that users and other agents write too. Whoever hands one out or writes it says so here,
+ * and nobody replaces all of a text that they do not know all of.
+ */
 export class KnownVersions {
-  readonly #known = new Map<string, string>()
+  readonly #read = new Map<string, { readonly version: string; readonly parts: readonly ReadPart[] }>()
+  readonly #most: number
 
-  note(agent: ToolMeta, text: string, version: string): void {
-    this.#known.set(keyOf(agent, text), version)
+  /** Of more texts than `most` the ones that were seen longest ago are forgotten. */
+  constructor(most = 10_000) {
+    this.#most = most
   }
 
+  /** Answers whether all of this version has been read by now. Pages add up, in any order. */
+  note(agent: ToolMeta, text: string, version: string, part = ALL): boolean {
+    const key = keyOf(agent, text)
+    const before = this.#read.get(key)
+    const parts = [...(before?.version === version ? before.parts : []), part]
+    this.#read.delete(key)
+    this.#read.set(key, { version, parts: isWhole(parts) ? [ALL] : parts })
+    if (this.#read.size > this.#most) this.#read.delete(this.#read.keys().next().value!)
+    return isWhole(parts)
+  }
+
+  /** The version that the agent knows all of. */
   find(agent: ToolMeta, text: string): string | undefined {
-    return this.#known.get(keyOf(agent, text))
+    const read = this.#read.get(keyOf(agent, text))
+    return read && isWhole(read.parts) ? read.version : undefined
   }
+
+  /** The version that the agent has last seen, if only a part of it. */
+  latest(agent: ToolMeta, text: string): string | undefined {
+    return this.#read.get(keyOf(agent, text))?.version
+  }
+}
+
+function isWhole(parts: readonly ReadPart[]): boolean {
+  let end = 0
+  for (const { first, last } of parts.toSorted((a, b) => a.first - b.first))
+    if (first <= end + 1) end = Math.max(end, last)
+  return end >= parts[0]!.total
 }
 
 const keyOf = ({ chatId = "", subAgentId = "" }: ToolMeta, text: string): string => `${chatId} ${subAgentId} ${text}`
 
-/** Told to a model that would replace what others have written and it has not read. */
-export const mustBeRead = (text: string): Error =>
+/** Told to a model that would replace what it does not know. `way` says how it can be read. */
+export const mustBeRead = (text: string, way = ""): Error =>
   new Error(
-    `Nothing was written: ${text} was changed since you read it, or you have not read it yet. Read all of it first, so that nothing in it is lost.`,
+    `Nothing was written: ${text} was changed since you read it, or you have not read it yet. Read all of it first, so that nothing in it is lost.${way && ` ${way}`}`,
   )

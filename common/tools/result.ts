@@ -1,6 +1,9 @@
 import type { JsonRecord } from "../json.ts"
 import type { ToolResult } from "../records/tools.ts"
 
+/** Of what a tool has read a model is shown no more at once. */
+export const PAGED_RESULT_CHARS = 100_000
+
 /** What a model reads of a tool's answer. */
 export function toolResultText(answer: ToolResult): string {
   const result: unknown = answer.result

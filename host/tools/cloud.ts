@@ -1,8 +1,9 @@
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
-import { mustBeRead } from "../../common/tools/knownVersions.ts"
+import { KnownVersions, mustBeRead } from "../../common/tools/knownVersions.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
+import { rowsShown } from "./knownFiles.ts"
 import { withKeysIn } from "./ownKeys.ts"
 import { hostTool } from "./tool.ts"
 
@@ -14,17 +15,8 @@ function server(): ApiClient {
   return client
 }
 
-/** The texts of documents as the agents of each chat know them, the latest one last. */
-const knownTexts = new Map<string, string>()
-const MAX_KNOWN_TEXTS = 50
-
-const keyOf = ({ chatId = "" }: ToolMeta, id: string) => `${chatId} ${id}`
-
-function noteKnown(meta: ToolMeta, id: string, content: string): void {
-  knownTexts.delete(keyOf(meta, id))
-  knownTexts.set(keyOf(meta, id), content)
-  if (knownTexts.size > MAX_KNOWN_TEXTS) knownTexts.delete(knownTexts.keys().next().value!)
-}
+/** Their whole texts, which can be long. */
+const known = new KnownVersions(50)
 
 /** A note is no more open to a chat for having a copy in the cloud, also when its vault is not set up here. */
 function isOpenTo({ vaultIds }: ToolMeta, document: JsonRecord): boolean {
@@ -64,8 +56,9 @@ export const cloudRead = hostTool({
   parameters: { "id*": text("From cloud_list.") },
   async run({ id }, { meta }) {
     const { title, format, content } = await readDocument(id, meta)
-    noteKnown(meta, id, textOf(content))
-    return JSON.stringify({ ok: true, id, title, format, content })
+    const answer = JSON.stringify({ ok: true, id, title, format, content })
+    if (rowsShown({ meta }, [answer]) > 0) known.note(meta, id, textOf(content))
+    return answer
   },
 })
 
@@ -86,7 +79,7 @@ export const cloudWrite = hostTool({
   },
   async run({ content: given, id, title, format = "markdown" }, { meta, secrets }) {
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
-    const made_from = id && knownTexts.get(keyOf(meta, id))
+    const made_from = id && known.find(meta, id)
     // Also when its text is known: the chat may have lost the note's vault since.
     const stored = id && (await readDocument(id, meta))
     if (stored && made_from === undefined) throw mustBeRead(textOf(stored.title) || "the document")
@@ -97,7 +90,7 @@ export const cloudWrite = hostTool({
         : await server().createAutomationDoc({ title, content, format }),
     )
     const savedId = textOf(saved.id) || id || ""
-    noteKnown(meta, savedId, content)
+    known.note(meta, savedId, content)
     const notes = [saved.content === content ? "" : OTHERS_WROTE, note].filter(Boolean).join(" ")
     const { title: savedTitle, format: savedFormat } = saved
     return JSON.stringify({

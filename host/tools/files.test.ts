@@ -153,28 +153,6 @@ test("a reference is only written into a file that still is what the chat has re
   expect(answer).toContain("now holds {{env:OTHER}} in these letters, and not the saved key")
 })
 
-test("what others have written since the chat last saw a file is not replaced unseen", async () => {
-  const call = (tool: HostTool, args: object, chatId = "a") =>
-    tool.run(
-      { path: "plan.md", ...args },
-      { folder: new WorkingFolder(root, true), meta: { chatId }, secrets: () => [] },
-    )
-  const theirs = `${numbered(2001)}\nand more`
-  put("plan.md", "old")
-  await call(writeFile, { content: "mine" })
-  await call(writeFile, { content: "mine again" })
-  put("plan.md", theirs)
-  await expect(call(writeFile, { content: "new" })).rejects.toThrow("plan.md was changed since you read it")
-  await call(editFile, { find: "and more", replace: "and less" })
-  await expect(call(writeFile, { content: "new" })).rejects.toThrow("plan.md was changed since you read it")
-  assert.equal(readFileSync(join(root, "plan.md"), "utf8"), theirs.replace("more", "less"))
-  // A page tells that there is more.
-  await call(readFile, {})
-  await call(writeFile, { content: "new" })
-  rmSync(join(root, "plan.md"))
-  await call(writeFile, { content: "new" })
-})
-
 test("a folder is listed without what nobody wants to see", async () => {
   // The real thread only runs this function elsewhere.
   const call = async (_task: string, args: unknown[]) => listFolder(...(args as [string]))

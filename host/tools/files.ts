@@ -5,7 +5,7 @@ import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
-import { noteKnown, versionOf, writeKnown } from "./knownFiles.ts"
+import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { hostTool } from "./tool.ts"
@@ -33,12 +33,13 @@ export const readFile = hostTool({
     const first = Math.max(1, Math.floor(offset))
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
     const { lines, total } = await readPage(file, first, Math.max(1, Math.floor(limit)), maxLength, secrets())
-    noteKnown(context, path, version, lines.length === total)
-    if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
-
     const last = first + lines.length - 1
     const width = String(last).length
-    const page = lines.map((line, index) => `${String(first + index).padStart(width)}\t${line}`).join("\n")
+    const rows = lines.map((line, index) => `${String(first + index).padStart(width)}\t${line}`)
+    await noteRead(context, path, file, version, { first, last: first + rowsShown(context, rows) - 1, total })
+    if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
+
+    const page = rows.join("\n")
     if (last < total)
       return `${page}\n\n[Showing lines ${first}-${last} of ${total}. The file continues — call read_file with offset=${last + 1} to read more. Line numbers are a reference column, not file content.]`
     if (first > 1 || total > PAGE_LINES) return `${page}\n\n[Showing lines ${first}-${last} of ${total} (end of file).]`
@@ -82,7 +83,7 @@ async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {
 export const writeFile = hostTool({
   name: "write_file",
   takesKeyReferences: true,
-  description: "Create or replace a text file. For a small change use edit_file.",
+  description: "Create a text file, or replace one that you have read. For a small change use edit_file.",
   parameters: { "path*": text(), "content*": textOrEmpty() },
   async run({ path, content }, context) {
     const { bytes, note } = await inTurn(context.folder.path(path), async () => {

@@ -1,48 +1,124 @@
+import { createHash } from "node:crypto"
 import type { FileHandle } from "node:fs/promises"
-import { KnownVersions, mustBeRead } from "../../common/tools/knownVersions.ts"
+import { basename, extname } from "node:path"
+import { KnownVersions, mustBeRead, type ReadPart } from "../../common/tools/knownVersions.ts"
+import { PAGED_RESULT_CHARS } from "../../common/tools/result.ts"
 import type { ToolContext } from "./tool.ts"
 
-/** The files as each agent knows all of them. */
+// A file is replaced by an agent that knows all of it as it is now: one that has read or written all of it, or whose
+// command has named or made it since it was last changed.
+
+/** By what the files hold: one that only got another date is still known. */
 const known = new KnownVersions()
-/** The same, also where it has only seen a part since they were changed. */
-const seen = new KnownVersions()
+/** By their stamps, for pages of files that are too long to be looked through each time. */
+const pages = new KnownVersions()
 
 type Call = Pick<ToolContext, "folder" | "meta">
 
-/**
- * What a command has printed of a file makes it no better known: it may have changed on the way. After a change, a part
- * of it says nothing of the rest.
- */
-export function noteKnown({ folder, meta }: Call, path: string, version: string, isAll = true): void {
-  const place = folder.path(path)
-  seen.note(meta, place, version)
-  if (isAll || known.find(meta, place) === undefined) known.note(meta, place, version)
-}
-
-/** Whether it still is what they know. */
-export const isKnown = async ({ folder, meta }: Call, path: string, file: FileHandle): Promise<boolean> =>
-  known.find(meta, folder.path(path)) === (await versionOf(file))
-
-/** After an edit the file is as well known as `edited` was before. Without one, all that stands there is replaced. */
-export async function writeKnown(call: Call, path: string, content: Uint8Array, edited?: FileHandle): Promise<void> {
-  if (!edited) await refuseChanged(call, path)
-  const isAllKnown = !edited || (await isKnown(call, path, edited))
-  await call.folder.writeFile(path, content)
-  if (!isAllKnown) return
-  await using written = await call.folder.openFile(path)
-  noteKnown(call, path, await versionOf(written))
-}
-
-/** Somebody has worked on the file since the agent last saw it. One that it has never seen it may replace. */
-async function refuseChanged({ folder, meta }: Call, path: string): Promise<void> {
-  const last = seen.find(meta, folder.path(path))
-  if (last === undefined) return
-  await using file = await folder.openFile(path).catch(() => null)
-  if (file && (await versionOf(file)) !== last) throw mustBeRead(path)
-}
-
-/** Taken before a file is read: it may be changed meanwhile. */
+/** To be taken before a file is read: it may be changed meanwhile. */
 export async function versionOf(file: FileHandle): Promise<string> {
   const { size, mtimeNs } = await file.stat({ bigint: true })
   return `${size} ${mtimeNs}`
+}
+
+/** `file` had this version when it was read, and `part` of it is handed out. */
+export async function noteRead(
+  { folder, meta }: Call,
+  path: string,
+  file: FileHandle,
+  version: string,
+  part?: ReadPart,
+): Promise<void> {
+  const place = folder.path(path)
+  if (!pages.note(meta, place, version, part)) return
+  const content = await contentOf(file)
+  if ((await versionOf(file)) === version) known.note(meta, place, content)
+}
+
+const CLIPPED = / …\[(?:line )?clipped: \d+ chars\]$/
+
+/** How many rows of an answer are handed out with nothing cut off, from the first one on. */
+export function rowsShown({ meta }: Pick<Call, "meta">, rows: readonly string[]): number {
+  let left = meta.forScript || meta.wholeLines ? Number.POSITIVE_INFINITY : PAGED_RESULT_CHARS
+  const cut = rows.findIndex((row) => {
+    left -= row.length + 1
+    return left < 0 || CLIPPED.test(row)
+  })
+  return cut < 0 ? rows.length : cut
+}
+
+/** Whether it still is what they have read, if only a part of it. */
+export const isKnown = async (call: Call, path: string, file: FileHandle): Promise<boolean> =>
+  pages.latest(call.meta, call.folder.path(path)) === (await versionOf(file)) || (await isAllKnown(call, path, file))
+
+async function isAllKnown({ folder, meta }: Call, path: string, file: FileHandle): Promise<boolean> {
+  const place = folder.path(path)
+  return known.find(meta, place) === (await contentOf(file)) || (await isKnownByCommand(meta, place, file))
+}
+
+const NOTHING: ReadPart = { first: 1, last: 0, total: 1 }
+
+/** After an edit the file is as well known as `edited` was before. Without one, all that stands there is replaced. */
+export async function writeKnown(call: Call, path: string, content: Uint8Array, edited?: FileHandle): Promise<void> {
+  if (!edited) await refuseUnread(call, path)
+  const isAll = !edited || (await isAllKnown(call, path, edited))
+  const isSeen = isAll || (await isKnown(call, path, edited))
+  await call.folder.writeFile(path, content)
+  if (!isSeen) return
+  await using written = await call.folder.openFile(path)
+  await noteRead(call, path, written, await versionOf(written), isAll ? undefined : NOTHING)
+}
+
+async function refuseUnread(call: Call, path: string): Promise<void> {
+  await using file = await call.folder.openFile(path).catch(() => null)
+  if (!file || (await file.stat()).size === 0 || (await isAllKnown(call, path, file))) return
+  throw mustBeRead(path, wayToRead(path))
+}
+
+async function contentOf(file: FileHandle): Promise<string> {
+  const hash = createHash("sha256")
+  for await (const piece of file.createReadStream({ start: 0, autoClose: false })) hash.update(piece)
+  return hash.digest("hex")
+}
+
+const readers: Readonly<Record<string, string>> = {
+  ".docx": "read_docx",
+  ".pdf": "read_pdf",
+  ".pptx": "convert_document",
+  ".xlsx": "convert_document",
+}
+
+const wayToRead = (path: string): string =>
+  `Use ${readers[extname(path).toLowerCase()] ?? "read_file"}, or a command that prints it and names ${basename(path)}.`
+
+// ---- commands ----
+
+interface Command {
+  readonly text: string
+  readonly begun: number
+  readonly ended: number
+}
+
+const commands = new Map<string, Command[]>()
+const agentOf = ({ chatId = "", subAgentId = "" }: Call["meta"]): string => `${chatId} ${subAgentId}`
+
+/** File systems take the time from a clock that may be this much behind. */
+const CLOCK_MS = 20
+
+/** To be called when a command begins. What is answered is called when it has ended. */
+export function noteCommand({ meta }: Pick<Call, "meta">, text: string): () => void {
+  const begun = Date.now() - CLOCK_MS
+  return () => {
+    const all = commands.get(agentOf(meta)) ?? []
+    commands.set(agentOf(meta), [...all, { text, begun, ended: Date.now() }])
+  }
+}
+
+/** Nobody can tell what a command has printed of a file, so it counts as all. */
+async function isKnownByCommand(meta: Call["meta"], place: string, file: FileHandle): Promise<boolean> {
+  const { ctimeMs, birthtimeMs } = await file.stat()
+  const isNew = known.find(meta, place) === undefined
+  return (commands.get(agentOf(meta)) ?? []).some(
+    ({ text, begun, ended }) => ctimeMs <= ended && (text.includes(basename(place)) || (isNew && birthtimeMs >= begun)),
+  )
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs"
+import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Document, Packer, Paragraph } from "docx"
@@ -58,8 +58,7 @@ test("a document goes on holding its key, where the model knows a reference", as
     else await again
     assert.include(await wordsIn(path), key, path)
     // The user changes it meanwhile.
-    const time = new Date(Date.now() + 1000)
-    utimesSync(join(root, path), time, time)
+    appendFileSync(join(root, path), "\n")
     await expect(run(tool, { path, ...content("{{env:KEY}}") }, known)).rejects.toThrow("was changed since you read it")
     const answer = await run(tool, { path: `new-${path}`, ...content("{{env:KEY}}") }, known)
     expect(JSON.parse(answer).notes).toEqual([expect.stringContaining("not the saved key")])

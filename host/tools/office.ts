@@ -7,7 +7,7 @@ import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
-import { noteKnown, versionOf, writeKnown } from "./knownFiles.ts"
+import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { lossOf, withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool, type ToolContext } from "./tool.ts"
 
@@ -31,8 +31,14 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       const { folder, secrets } = context
       requireExt(folder.path(path), ".docx", "read_docx")
       await using file = await folder.openFile(path, WORD)
-      noteKnown(context, path, await versionOf(file), !offset && !limit)
-      return await thread.call("readDocx", [file.fd, { offset, limit, secrets: secrets() }], limitFor(path))
+      const version = await versionOf(file)
+      const text = await thread.call("readDocx", [file.fd, { offset, limit, secrets: secrets() }], limitFor(path))
+      const rows = text.split("\n")
+      const [first = 0, last = 0, total = 1] =
+        /^\[Showing paragraphs (\d+)-(\d+) of (\d+)/.exec(rows.at(-1)!)?.slice(1).map(Number) ?? []
+      if (rowsShown(context, rows) === rows.length)
+        await noteRead(context, path, file, version, { first: first + 1, last: last + 1, total })
+      return text
     },
   })
 
@@ -95,7 +101,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     takesKeyReferences: true,
     description: `Write a new Word file from Markdown. ${CHECK}`,
     parameters: {
-      "path*": text("Ends in .docx. An existing file is replaced."),
+      "path*": text("Ends in .docx. An existing file is replaced, once you have read it."),
       "markdown*": textOrEmpty("Pictures by their path in the working folder."),
       title: text("Heads the document."),
       description: text("For the file's properties."),
@@ -121,7 +127,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     takesKeyReferences: true,
     description: `Write a new workbook; a text beginning with = is a formula. ${CHECK}`,
     parameters: {
-      "path*": text("Ends in .xlsx. An existing file is replaced."),
+      "path*": text("Ends in .xlsx. An existing file is replaced, once you have read it."),
       "sheets*": list(
         record({
           name: text(),
@@ -152,7 +158,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     takesKeyReferences: true,
     description: `Write a new presentation. ${CHECK}`,
     parameters: {
-      "path*": text("Ends in .pptx. An existing file is replaced."),
+      "path*": text("Ends in .pptx. An existing file is replaced, once you have read it."),
       "slides*": list(
         record({
           title: text(),

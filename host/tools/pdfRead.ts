@@ -3,7 +3,7 @@ import { messageOf } from "../../common/failure.ts"
 import { flag, text } from "../../common/tools/schema.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { PictureReader } from "./documents/ocr.ts"
-import { noteKnown, versionOf } from "./knownFiles.ts"
+import { noteRead, versionOf } from "./knownFiles.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 export const MAX_OCR_PAGES = 20
@@ -40,7 +40,7 @@ export function readPdfWith(thread: PdfCalls): HostTool {
     },
     async run({ path, pages: wanted, ocr = true }, context) {
       await using file = await context.folder.openFile(path, "PDF")
-      noteKnown(context, path, await versionOf(file), !wanted)
+      const version = await versionOf(file)
       await using reader = new PictureReader()
       const { count, pages } = await thread.call("readPages", [file.fd, wanted])
       const shown: string[] = []
@@ -53,6 +53,7 @@ export function readPdfWith(thread: PdfCalls): HostTool {
           shown.push(`${title}\n[No text layer. Ask for this page alone to have it read by OCR.]`)
         else shown.push(`${title}\n(read by OCR)\n${await readScannedPage(thread, file, page, reader)}`)
       }
+      if (!wanted) await noteRead(context, path, file, version)
       return shown.join("\n\n")
     },
   })

@@ -13,6 +13,7 @@ import type { Program, ProgramOptions } from "../processes/startProgram.ts"
 import { CommandOutput } from "./commandOutput.ts"
 import { openCommandPipe } from "./commandPipe.ts"
 import { commandEnvironment, programFolders } from "./env.ts"
+import { noteCommand } from "./knownFiles.ts"
 import { type LeftVariable, leftToProject, noteOnLeft } from "./projectVariables.ts"
 import { hostTool } from "./tool.ts"
 
@@ -38,7 +39,7 @@ export const runShell = hostTool({
     timeout_s: number(`Seconds until the command is ended. Default ${DEFAULT_SECONDS}, at most ${MAX_SECONDS}.`),
     background: flag("Go on after two seconds and leave the command running until Pelmora quits."),
   },
-  async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder, secrets }) {
+  async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder, meta, secrets }) {
     const place = await folder.checkedPath(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
@@ -46,7 +47,12 @@ export const runShell = hostTool({
     const leftNames = left.map(({ name }) => name)
     const env = commandEnvironment(await programFolders(), process.env, leftNames)
     const run: Run = { command, cwd: place, env, left, secrets: secrets() }
-    return background ? runInBackground(run) : runToEnd(run, Math.min(MAX_SECONDS, Math.max(1, timeout_s)))
+    const noteEnd = noteCommand({ meta }, command)
+    const answer = await (background
+      ? runInBackground(run)
+      : runToEnd(run, Math.min(MAX_SECONDS, Math.max(1, timeout_s))))
+    noteEnd()
+    return answer
   },
 })
 

@@ -68,6 +68,17 @@ test("a text that the agent does not know is added to, and not replaced", () => 
   assert.include(call("update", { name: "Rates", content: "120" }), { ok: true })
 })
 
+test("a note that is too long to be read whole keeps its end", () => {
+  const { call, stores } = openVaults("Memory")
+  const chapter = "A long sentence of it.\n".repeat(600)
+  stores[0]!.save({ name: "Chapter", content: chapter })
+  const { truncated, content } = call("read", { name: "Chapter" })
+  assert.isTrue(truncated)
+  assert.match(call("update", { name: "Chapter", content }), /^Nothing was written: .*`append`.*Memory page/)
+  assert.include(call("update", { name: "Chapter", append: "More." }), { ok: true })
+  assert.equal(stores[0]!.read("Chapter")?.content, `${chapter.trimEnd()}\n\nMore.`)
+})
+
 test("another project's notes are read and never changed", () => {
   const { call } = openVaults("Memory")
   call("save", { name: "Rates", content: "x" })

@@ -111,7 +111,8 @@ function updateMemory(call: ToolCall): ToolAnswer {
   }
   const [content, append] = [asText(args.content), asText(args.append).trim()]
   const isAllKnown = isKnown(meta, vault.place, note)
-  if (content.trim() && !isAllKnown) throw mustBeRead(`"${note.name}"`)
+  if (content.trim() && !isAllKnown)
+    throw shownNote(call, vault, note).isCut ? cannotBeRead(note) : mustBeRead(`"${note.name}"`)
   const replaced = content.trim() ? content : note.content
   const tags = tagsOf(args.tags)
   const pinned = flagOf(args.pinned)
@@ -155,8 +156,17 @@ const CUT_MARK = "\n…(truncated)"
 
 function readMemory(call: ToolCall): ToolAnswer {
   const { vault, note } = findNote("read", call)
-  // Of a long one the model is told that there is more.
-  noteKnown(call.meta, vault.place, note)
+  const { result, isCut } = shownNote(call, vault, note)
+  if (!isCut) noteKnown(call.meta, vault.place, note)
+  return { result }
+}
+
+const cannotBeRead = ({ name }: MemoryNote): Error =>
+  new Error(
+    `Nothing was written: "${name}" is longer than read_memory can show, so replacing its text would lose the end. Add to it with \`append\`, or tell the user what to change: they can edit it on the Memory page.`,
+  )
+
+function shownNote(call: ToolCall, vault: OpenVault, note: FoundNote["note"]): { result: string; isCut: boolean } {
   const { name, type, scope, scopeName, tags, links, backlinks } = note
   const head = {
     name,
@@ -175,7 +185,7 @@ function readMemory(call: ToolCall): ToolAnswer {
     const content = isCut ? note.content.slice(0, length) + CUT_MARK : note.content
     // The mark stands before the text, so that it survives when the answer is cut further on.
     const result = answer({ ...head, ...(isCut && { truncated: true }), content })
-    if (result.length <= MAX_ANSWER_LENGTH || length <= MIN_BODY_LENGTH) return { result }
+    if (result.length <= MAX_ANSWER_LENGTH || length <= MIN_BODY_LENGTH) return { result, isCut }
     length = Math.floor(length * 0.8)
   }
 }

@@ -7,7 +7,7 @@ import { HiddenText } from "../../credentials/hiddenText.ts"
 import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { programFolders } from "../env.ts"
-import { noteKnown, versionOf } from "../knownFiles.ts"
+import { noteRead, versionOf } from "../knownFiles.ts"
 import { type PdfCalls, pdfThread } from "../pdfRead.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
@@ -135,8 +135,9 @@ async function documentsIn(folder: WorkingFolder, path: string, depth: number): 
 async function convertFile(job: Job, source: string, output: string): Promise<{ entry: Conversion; markdown: string }> {
   const { folder, converters, pictures } = job
   await using file = await folder.openFile(source)
-  noteKnown(job, source, await versionOf(file))
+  const version = await versionOf(file)
   const markdown = await documentToMarkdown(source, folder, file, converters)
+  await noteRead(job, source, file, version)
   await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source, markdown)}\n`))
   const entry = { source: shown(folder, source), output: shown(folder, output), chars: markdown.length }
   if (!pictures || kindOf(source) !== ".pdf") return { entry, markdown }

@@ -146,8 +146,8 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
   const routine = buildRoutine(args, existing, { state, here: state.chats[context.chatId], now: Date.now() })
   const now = existing && wordsOf(existing)
   const isReworded = wordsOf(routine) !== now
-  // One that the agent has never read it replaces with the user's consent alone.
-  if (existing && isReworded && (known.find(context, id) ?? now) !== now) throw mustBeRead(`“${existing.name}”`)
+  if (existing && isReworded && known.find(context, id) !== now)
+    throw mustBeRead(`“${existing.name}”`, "Use list_routines.")
   await consentToRoutine(routine, existing, context)
   const saved = await state.saveRoutine(routine)
   if (!saved) {

@@ -256,8 +256,8 @@ function writeWorkflowOutput(path: string, content: string, context: WorkflowRun
       throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)
     }
     const invokeTool = getBridge()?.invokeTool
-    // It takes the place of a file that no step may have read, and texts that name keys only replace what is all known.
-    await invokeTool?.("read_file", { path, limit: 1_000_000 }, context.folder)
+    // The user has named the file that it takes the place of. No step may have read that.
+    await invokeTool?.("read_file", { path, limit: 1_000_000 }, context.folder, { wholeLines: true })
     const written = await invokeTool?.("write_file", { path, content }, context.folder)
     if (written?.ok === false) throw new Error(written.error || "write_file failed")
   })

@@ -1,4 +1,5 @@
 import { smallModel } from "../../../common/models/ownModels.ts"
+import { PAGED_RESULT_CHARS } from "../../../common/tools/result.ts"
 import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 import { withoutMiddle } from "./messageSize.ts"
 
@@ -6,7 +7,6 @@ import { withoutMiddle } from "./messageSize.ts"
 export const CONDENSE_MODEL = smallModel.slug
 
 const RESULT_KEEP_CHARS = 24_000
-const PAGED_RESULT_CHARS = 100_000
 const RESULT_HEAD_CHARS = 120_000
 const MIDDLE_CUT_HEAD = 20_000
 const MIDDLE_CUT_TAIL = 10_000

@@ -68,7 +68,7 @@ export function createToolRunner(
     return outcome
   }
 
-  async function runTool({ id, name }: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
+  async function runTool({ id, name, parent }: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
     const answered = await options.interceptTool?.(name, args, {
       ...callbacks,
       onToolBegin: (made) => callbacks.onToolBegin({ parent: id, ...made }),
@@ -79,7 +79,7 @@ export function createToolRunner(
     }
     const invokeTool = getBridge()?.invokeTool
     if (!invokeTool) throw new Error("Not running in the desktop app.")
-    const result = await invokeTool(name, args, options.root, options.meta)
+    const result = await invokeTool(name, args, options.root, { ...options.meta, ...(parent && { forScript: true }) })
     media.fromHost(args, result)
     noteCommandLog(name, args, result, options.meta?.chatId)
     return { ok: result.ok, text: toolResultText(result), images: result.images }

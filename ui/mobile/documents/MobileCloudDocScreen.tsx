@@ -189,7 +189,7 @@ function FirstQuestion({ document, onStarted }: { document: CollabDocument; onSt
     const { ensureCloudDocChat, sendMessage } = useAppStore.getState()
     const chatId = ensureCloudDocChat(document.id, document.title)
     const isNew = useAppStore.getState().chats[chatId]?.messages.length === 0
-    if (isNew) void sendAbout(documentContext(document), text, chatId)
+    if (isNew) void documentContext(document, chatId).then((context) => sendAbout(context, text, chatId))
     else sendMessage(text, chatId)
     onStarted(chatId)
   }

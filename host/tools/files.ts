@@ -5,6 +5,7 @@ import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
+import { wayToReadOlder } from "./documents/olderKinds.ts"
 import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
@@ -77,7 +78,8 @@ async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {
   if (extension === ".docx") throw new Error(`${path} is a Word document. Read it with read_docx.`)
   if (converted.has(extension))
     throw new Error(`${path} is a document. Turn it into text with convert_document, then read that.`)
-  throw new Error(`${path} is not a text file.`)
+  const way = await wayToReadOlder(path)
+  throw new Error(way ? `${path}: ${way}` : `${path} is not a text file.`)
 }
 
 export const writeFile = hostTool({

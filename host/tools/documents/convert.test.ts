@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   mkdirSync,
   mkdtempSync,
   openSync,
@@ -14,15 +15,20 @@ import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { WorkingFolder } from "../../files/workingFolder.ts"
+import { writePptx } from "../../office/deck/writePptx.ts"
+import { writeXlsx } from "../../office/workbook/writeXlsx.ts"
 import * as pdfTasks from "../../pdf/pages.ts"
 import type { PdfThread } from "../../pdf/thread.ts"
 import { setSearchPath } from "../env.ts"
+import { readFile } from "../files.ts"
 import { readPdfWith } from "../pdfRead.ts"
 import type { TextThread } from "../textThread.ts"
 import type { HostTool } from "../tool.ts"
 import { htmlToMarkdown } from "../web/pageText.ts"
 import { convertDocumentWith } from "./convert.ts"
+import { slidesToMarkdown } from "./slidesToMarkdown.ts"
 import { wordToMarkdown } from "./wordToMarkdown.ts"
+import { workbookToMarkdown } from "./workbookToMarkdown.ts"
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 const put = (name: string, content: string | Uint8Array) => writeFileSync(join(root, name), content)
@@ -32,7 +38,9 @@ const read = (name: string) => readFileSync(join(root, name), "utf8")
 const callOf = (tasks: Record<string, unknown>) => async (task: string, args: unknown[]) =>
   (tasks[task] as (...args: unknown[]) => unknown)(...args)
 const pdf = { call: callOf(pdfTasks) as PdfThread["call"] }
-const texts = { call: callOf({ htmlToMarkdown, wordToMarkdown }) as TextThread["call"] }
+const texts = {
+  call: callOf({ htmlToMarkdown, slidesToMarkdown, wordToMarkdown, workbookToMarkdown }) as TextThread["call"],
+}
 
 const run = async (tool: HostTool, args: Record<string, unknown>, allowOutside = true) =>
   String(await tool.run(args, { folder: new WorkingFolder(root, allowOutside), meta: {}, secrets: () => [] }))
@@ -103,6 +111,46 @@ test("a document becomes Markdown beside it, and what the user has written there
   assert.match(read("terms.md"), /^# Terms/)
 })
 
+test("a workbook and a presentation are read on any computer", async () => {
+  const rows = [
+    ["Item", "From", "Net", "Tax"],
+    ["Rent | flat", { date: "2027-03-31" }, 2400, "=C2*0.19"],
+    ["", "", "", true],
+  ]
+  put(
+    "sums.xlsx",
+    writeXlsx([
+      { name: "Q1 & Q2", rows },
+      { name: "Q3", rows: [] },
+    ]).file,
+  )
+  const slides = [{ title: "Sales", bullets: ["Up", { text: "12 %", level: 1 }], notes: "Pause here." }]
+  put("sales.pptx", (await writePptx(slides, {}, async () => Buffer.alloc(0))).file)
+  for (const path of ["sums.xlsx", "sales.pptx"]) await convert({ path })
+  const table = [
+    "|  | A | B | C | D |",
+    "|---|---|---|---|---|",
+    "| 1 | Item | From | Net | Tax |",
+    "| 2 | Rent \\| flat | 2027-03-31 | 2400 | (=C2*0.19) |",
+    "| 3 |  |  |  | TRUE |",
+  ]
+  assert.include(read("sums.md"), `## Q1 & Q2\n\n${table.join("\n")}`)
+  assert.include(read("sums.md"), "## Q3\n\n(empty)")
+  assert.include(read("sales.md"), "## Slide 1\n\nSales\n\nUp\n\n12 %\n\nNotes: Pause here.")
+})
+
+test("of a kind that nothing here reads, the answer names a way that exists", async () => {
+  put("old.doc", Buffer.from("d0cf11e0a1b11ae1".padEnd(400, "0"), "hex"))
+  const roads = [() => convert({ path: "old.doc" }), () => run(readFile, { path: "old.doc" })]
+  for (const ask of roads)
+    await expect(ask()).rejects.toThrow(
+      "old.doc: No program on this computer can read it. Ask the user to save it as .docx.",
+    )
+  put("soffice", "#!/bin/sh")
+  chmodSync(join(root, "soffice"), 0o755)
+  for (const ask of roads) await expect(ask()).rejects.toThrow('soffice --headless --convert-to docx "old.doc"')
+})
+
 test("a folder is converted as far as it can be", async () => {
   mkdirSync(join(root, "all/.hidden"), { recursive: true })
   mkdirSync(join(root, "all/old.pages"))
@@ -125,10 +173,7 @@ test("a folder is converted as far as it can be", async () => {
       ["all/letter.pdf", "all/letter.pdf.md"],
       ["all/locked.docx", "this .docx is protected by a password"],
       ["all/scan.png", "all/scan.md"],
-      [
-        "all/sums.xlsx",
-        "all/sums.xlsx needs the document converter markitdown, which is not installed on this computer.",
-      ],
+      ["all/sums.xlsx", "This is no workbook, or it is damaged or protected by a password."],
     ],
   )
   assert.match(read("all/letter.md"), /^Да\n/)

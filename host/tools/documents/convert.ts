@@ -13,6 +13,7 @@ import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
 import { type Converters, documentToMarkdown, isDocument, kindOf } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
+import { wayToReadOlder } from "./olderKinds.ts"
 
 const MAX_DEPTH = 6
 const MAX_FILES = 50
@@ -85,7 +86,8 @@ const isFolder = (folder: WorkingFolder, path: string): Promise<boolean> =>
 async function convertOne(job: Job, path: string, out: string | undefined, beginningOf: (text: string) => string) {
   if (!isDocument(path)) {
     await (await job.folder.openFile(path)).close()
-    throw new Error(`${path} is no document that can be converted. Read it with read_file.`)
+    const way = await wayToReadOlder(path)
+    throw new Error(way ? `${path}: ${way}` : `${path} is no document that can be converted. Read it with read_file.`)
   }
   const { entry, markdown } = await convertFile(job, path, out ?? (await freeOutput(job.folder, path, path)))
   const text = beginningOf(markdown)

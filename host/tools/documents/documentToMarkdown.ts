@@ -6,12 +6,13 @@ import { runProgram } from "../../processes/runProgram.ts"
 import { type PdfCalls, readScannedPage } from "../pdfRead.ts"
 import type { TextThread } from "../textThread.ts"
 import type { PictureReader } from "./ocr.ts"
+import { wayToReadOlder } from "./olderKinds.ts"
 
 const pictureKinds = [".png", ".jpg", ".jpeg", ".webp"]
-const wordKinds = [".docx"]
+const officeKinds = { ".docx": "wordToMarkdown", ".pptx": "slidesToMarkdown", ".xlsx": "workbookToMarkdown" } as const
 const pageKinds = [".html", ".htm"]
-const otherKinds = [".pptx", ".xlsx", ".xls", ".epub"]
-const documentKinds = new Set([".pdf", ...wordKinds, ...otherKinds, ...pageKinds, ...pictureKinds])
+const otherKinds = [".xls", ".epub"]
+const documentKinds = new Set([".pdf", ...Object.keys(officeKinds), ...otherKinds, ...pageKinds, ...pictureKinds])
 
 export const isDocument = (name: string): boolean => documentKinds.has(kindOf(name))
 export const kindOf = (name: string): string => extname(name).toLowerCase()
@@ -45,11 +46,14 @@ export async function documentToMarkdown(
   const converted = await folder.withFile(path, (place) => askProgram(place, converters.env))
   if (converted !== undefined) return converted
   const limit = { timeoutMs: TIME_LIMIT_MS, message: `${path} could not be converted in time.` }
-  if (wordKinds.includes(kind)) return texts.call("wordToMarkdown", [await file.readFile()], limit)
+  const office = officeKinds[kind as keyof typeof officeKinds]
+  if (office) return texts.call(office, [await file.readFile()], limit)
   if (pageKinds.includes(kind)) {
     const { title, markdown } = await texts.call("htmlToMarkdown", [decodeText(await file.readFile()).text], limit)
     return title && !markdown.startsWith("# ") ? `# ${title}\n\n${markdown}` : markdown
   }
+  const way = await wayToReadOlder(path)
+  if (way) throw new Error(`${path}: ${way}`)
   throw new Error(`${path} needs the document converter markitdown, which is not installed on this computer.`)
 }
 

@@ -1,0 +1,54 @@
+import { posix } from "node:path"
+import { xmlDecode } from "../../office/xml.ts"
+import { readZip, unpack, type ZipEntry } from "../../office/zip.ts"
+
+const MAX_PART_BYTES = 200_000_000
+
+/** The parts of a workbook or presentation. Programs name them as they like, so they are found by what points to them. */
+export class OfficeParts {
+  readonly #entries: ReadonlyMap<string, ZipEntry>
+
+  constructor(document: Uint8Array, kind: string) {
+    try {
+      this.#entries = new Map(readZip(document).map((entry) => [entry.name, entry]))
+    } catch {
+      throw new Error(`This is no ${kind}, or it is damaged or protected by a password.`)
+    }
+  }
+
+  /** Its tags without the prefixes, which differ from program to program. "" for a part that isn't there. */
+  read(name: string): string {
+    const entry = this.#entries.get(name)
+    return entry
+      ? unpack(entry, MAX_PART_BYTES)
+          .toString("utf8")
+          .replace(/<(\/?)[\w-]+:/g, "<$1")
+      : ""
+  }
+
+  /** What a part points to: the names of other parts by their ids and by their kinds. */
+  targetsOf(name: string): ReadonlyMap<string, string> {
+    const targets = new Map<string, string>()
+    const list = this.read(posix.join(posix.dirname(name), "_rels", `${posix.basename(name)}.rels`))
+    for (const [tag] of list.matchAll(/<Relationship\s[^>]*>/g)) {
+      const place = posix.resolve("/", posix.dirname(name), attribute(tag, "Target")).slice(1)
+      targets.set(attribute(tag, "Id"), place).set(posix.basename(attribute(tag, "Type")), place)
+    }
+    return targets
+  }
+}
+
+export const attribute = (tag: string, name: string): string =>
+  xmlDecode(new RegExp(`\\s(?:\\w+:)?${name}="([^"]*)"`).exec(tag)?.[1] ?? "")
+
+/** The content of each element of that name, which doesn't hold others of its name, with its opening tag. */
+export function elementsOf(xml: string, name: string): { tag: string; content: string }[] {
+  const found = xml.matchAll(new RegExp(`(<${name}(?:\\s[^>]*?)?)(?:/>|>(.*?)</${name}>)`, "gs"))
+  return [...found].map(([, tag = "", content = ""]) => ({ tag, content }))
+}
+
+/** The words in all `t` elements. */
+export const wordsIn = (xml: string): string =>
+  elementsOf(xml.replace(/<br\s*\/>/g, "<t>\n</t>"), "t")
+    .map(({ content }) => xmlDecode(content))
+    .join("")

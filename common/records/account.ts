@@ -43,8 +43,6 @@ export interface AccountFeatures {
   readonly humanizer: boolean
   readonly mfa: boolean
   readonly sso: boolean
-  /** The server runs on this computer, and only while the application is open. */
-  readonly endsWithApp: boolean
 }
 
 export interface Account {

@@ -46,7 +46,7 @@ test("with a crash service the report goes there, the conversation as a file", a
 test("an application that is not installed does not update itself", async () => {
   using fake = createFakeHost()
   register(fake.host)
-  assert.deepEqual(await fake.request("updater.getState"), { state: "idle", current: "1.2.3" })
+  assert.deepEqual(await fake.request("updater.getState"), { state: "dev", current: "1.2.3" })
   assert.deepEqual(await fake.request("updater.check"), { state: "dev" })
   assert.isFalse(await fake.request("updater.restart"))
 })

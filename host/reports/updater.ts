@@ -8,11 +8,11 @@ const CHECK_INTERVAL_MS = 4 * 60 * 60_000
 /** Keeps an installed application up to date, and the page informed. Any other run never updates itself. */
 export function initAutoUpdater(host: Host): void {
   const { life, updates } = host.shell
-  let lastState: UpdaterState = { state: "idle" }
+  let lastState: UpdaterState = { state: life.packaged ? "idle" : "dev" }
   host.handle("updater.getState", () => ({ ...lastState, current: life.version }))
 
   if (!life.packaged || !updates) {
-    const answer: UpdaterState = life.packaged ? { state: "error", message: "updater unavailable" } : { state: "dev" }
+    const answer: UpdaterState = life.packaged ? { state: "error", message: "updater unavailable" } : lastState
     host.handle("updater.check", () => answer)
     host.handle("updater.restart", () => false)
     return

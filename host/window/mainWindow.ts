@@ -28,7 +28,8 @@ export async function createWindow(host: Host): Promise<MainWindow> {
   return window
 }
 
+/** Half of the screen, or as much of it as the window needs. */
 export function tileBounds(half: "left" | "right", { x, y, width, height }: Rect): Rect {
-  const tileWidth = Math.floor(width / 2)
+  const tileWidth = Math.max(Math.floor(width / 2), MIN_SIZE.width)
   return { x: half === "left" ? x : x + width - tileWidth, y, width: tileWidth, height }
 }

@@ -64,9 +64,11 @@ test("without a window its controls do nothing", async () => {
 })
 
 test("a tile is half of the screen", () => {
-  const odd = { x: 0, y: 0, width: 1001, height: 800 }
-  assert.deepEqual(tileBounds("left", odd), { x: 0, y: 0, width: 500, height: 800 })
-  assert.deepEqual(tileBounds("right", odd), { x: 501, y: 0, width: 500, height: 800 })
+  const odd = { x: 0, y: 0, width: 1601, height: 800 }
+  assert.deepEqual(tileBounds("left", odd), { x: 0, y: 0, width: 800, height: 800 })
+  assert.deepEqual(tileBounds("right", odd), { x: 801, y: 0, width: 800, height: 800 })
+  const small = { x: 0, y: 0, width: 1280, height: 720 }
+  assert.deepEqual(tileBounds("right", small), { x: 560, y: 0, width: 720, height: 720 })
 })
 
 const languages = [

@@ -87,7 +87,6 @@ function userRecord(services: Services, account: Account): unknown {
       teams: true,
       mfa: true,
       automations: true,
-      ends_with_app: true,
       connectors: services.testApps.length > 0,
       humanizer: services.models.available,
       sso: services.signInAs !== null,
@@ -113,7 +112,17 @@ async function deleteAccount({ db, account, body }: Call): Promise<void> {
 
 async function capabilities({ services }: Call): Promise<unknown> {
   const { models, signInAs } = services
-  return { sso: signInAs !== null, models: models.available, stand_ins: await models.standIns() }
+  const hasBrowserSignIn = signInAs !== null
+  return {
+    google: hasBrowserSignIn,
+    sso: hasBrowserSignIn,
+    mail: false,
+    billing: false,
+    other_computers: false,
+    always_on: false,
+    models: models.available,
+    stand_ins: await models.standIns(),
+  }
 }
 
 function resetPassword(): Reply {

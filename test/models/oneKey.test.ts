@@ -139,8 +139,10 @@ test("Gemini gets its signatures back; a provider that was away returns; its cha
   await connect(app, "Google Gemini")
   await app.click("Start a chat")
   await send(app, "What do I need?", "You need milk.")
-  assert.equal(agentRequests(provider).at(-1)?.model, "gemini-3.1-pro-preview")
+  // A free key may use the small models alone, and Auto takes one for a small question.
+  assert.equal(agentRequests(provider).at(-1)?.model, "gemini-3.5-flash")
 
+  await app.page(`${store}.setChatModel(${store}.activeChatId, ${store}.byoModels[0].id)`)
   provider.isAway = true
   await app.bridge("envKeys.refreshCatalog")
   await app.page(`${store}.refreshByoModels()`)

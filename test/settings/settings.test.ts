@@ -182,7 +182,6 @@ test("sign-ins and vaults are added, changed and removed, and the updates panel 
     await app.click(".dialog .danger.button")
     await app.waitFor("Nothing saved yet.")
 
-    await app.click("Check for updates")
     await app.waitFor("Updates are disabled in development builds.")
 
     await app.click(".settings-rail .row:nth-of-type(6)")

@@ -34,7 +34,6 @@ export function mapAccountProfile(profile: unknown): Account {
       humanizer: Boolean(features.humanizer),
       mfa: Boolean(features.mfa),
       sso: Boolean(features.sso),
-      endsWithApp: Boolean(features.ends_with_app),
     },
     orgConfig: isRecord(user.org_config) ? orgConfigOf(user.org_config) : null,
     mfaEnabled: Boolean(user.mfa_enabled),

@@ -6,6 +6,7 @@ import { SETTINGS_SECTIONS } from "./sections.ts"
 
 export function SettingsView() {
   const pending = useAppStore((state) => state.ui.pendingSettingsTab)
+  const hasBilling = useAppStore((state) => state.serverOffers.billing)
   const [activeId, setActiveId] = useState(pending ?? "general")
   const { id, Page } = SETTINGS_SECTIONS.find((section) => section.id === activeId) ?? SETTINGS_SECTIONS[0]!
 
@@ -37,7 +38,7 @@ export function SettingsView() {
               />
             )}
             <section.icon className="i" />
-            <span>{section.label}</span>
+            <span>{(!hasBilling && section.labelWithoutBilling) || section.label}</span>
           </button>
         ))}
       </nav>

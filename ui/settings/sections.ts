@@ -19,6 +19,8 @@ export interface SettingsSection {
   /** What `pendingSettingsTab` of the store calls it. */
   readonly id: string
   readonly label: string
+  /** Where the account's server bills nobody. */
+  readonly labelWithoutBilling?: string
   readonly icon: LucideIcon
   /** Built from `TitledBlock`s. */
   readonly Page: ComponentType
@@ -27,7 +29,13 @@ export interface SettingsSection {
 /** In the order of the rail. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { id: "general", label: "General", icon: SlidersHorizontal, Page: GeneralSettings },
-  { id: "account", label: "Account & Billing", icon: CircleUserRound, Page: AccountSettings },
+  {
+    id: "account",
+    label: "Account & Billing",
+    labelWithoutBilling: "Account",
+    icon: CircleUserRound,
+    Page: AccountSettings,
+  },
   { id: "organization", label: "Team", icon: Building2, Page: TeamsPanel },
   { id: "friends", label: "Friends", icon: UsersRound, Page: FriendsSettings },
   { id: "connect", label: "Connections", icon: PlugZap, Page: ConnectionsSettings },

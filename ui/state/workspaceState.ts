@@ -8,6 +8,7 @@ import type { StandIns } from "../../common/records/localServer.ts"
 import type { CloudNotes, MemoryConfig, MemoryEdge, MemoryNote, MemoryVault } from "../../common/records/memory.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import type { ImprovementReport, PersonalModelRecord } from "../../common/records/personalModel.ts"
+import type { ServerOffers } from "../../common/records/serverOffers.ts"
 import { defaultSettings, defaultUi, type Settings, type UiState } from "../../common/records/settings.ts"
 import type {
   ActivityEvent,
@@ -48,6 +49,7 @@ export interface WorkspaceState {
   readonly providerGroups: readonly ProviderGroupEntry[]
   /** Null until the account's server has said. */
   readonly serverHasModels: boolean | null
+  readonly serverOffers: ServerOffers
   readonly standIns: StandIns | null
   /** The models that the server trains for the user, by the ids of their rows. */
   readonly vrel: ById<PersonalModelRecord>
@@ -142,6 +144,8 @@ export function firstState(): WorkspaceState {
     byoModels: [],
     providerGroups: [],
     serverHasModels: null,
+    // What the server on this computer has, until it has answered.
+    serverOffers: { google: false, sso: false, mail: false, billing: false, otherComputers: false, alwaysOn: false },
     standIns: null,
     vrel: {},
     vrelReports: {},

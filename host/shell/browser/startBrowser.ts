@@ -101,7 +101,9 @@ async function tryProgram(program: string, folder: string, start: BrowserStart):
     windowsHide: true,
   }).catch(() => null)
   if (!child) return { code: 1, lastWords: "" }
-  const lastLine = keepLastLine(child.stderr as Readable)
+  const errors = child.stderr as Readable
+  const lastLine = keepLastLine(errors)
+  const hasSaidAll = new Promise((resolve) => errors.once("close", resolve))
   let isClosing = false
   const exitCode = new Promise<number>((resolve) => child.once("exit", (code) => resolve(code ?? 1)))
   const kill = () => killWithHelpers(child)
@@ -117,7 +119,9 @@ async function tryProgram(program: string, folder: string, start: BrowserStart):
     await connection.browser.send("Browser.getVersion")
   } catch {
     kill()
-    return { code: await exitCode, lastWords: lastLine() }
+    const code = await exitCode
+    await Promise.race([hasSaidAll, wait(LEAVING_MS)])
+    return { code, lastWords: lastLine() }
   }
   return {
     ...connection,

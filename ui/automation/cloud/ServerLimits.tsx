@@ -14,8 +14,8 @@ export function NoFilesHint() {
 
 /** Nothing with a server that is always there. */
 export function OnlyWhileOpenHint() {
-  const endsWithApp = useAppStore((state) => state.account?.features.endsWithApp)
-  if (!endsWithApp) return null
+  const isAlwaysOn = useAppStore((state) => state.serverOffers.alwaysOn)
+  if (isAlwaysOn) return null
   return (
     <p className="hint">
       The server is on this computer, so schedules run only while Pelmora is open. A missed run is made at the next

@@ -5,12 +5,14 @@ import type { CollabPerson } from "../../../common/records/account.ts"
 import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/friends.ts"
 import { Button, ConfirmDialog, IconButton, Notice, RefreshButton, Spinner, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { OnlyHereNotice } from "../OnlyHereNotice.tsx"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
 import { connectedSince, useFriendActions, useFriendRequest, useFriends } from "./useFriends.ts"
 
 /** The people with whom the user shares by name, and the requests on both sides. */
 export function FriendsSettings() {
   const email = useAppStore((state) => state.account?.email)
+  const sendsMail = useAppStore((state) => state.serverOffers.mail)
   const { list, isLoaded, error, load } = useFriends()
   const { busyIds, act } = useFriendActions(load)
   const [toRemove, setToRemove] = useState<CollabPerson | null>(null)
@@ -29,9 +31,12 @@ export function FriendsSettings() {
     <>
       <TitledBlock
         title="Add someone"
-        desc="Send a connection request by email. We'll email them either way — if they're not on Pelmora yet, it invites them to join and your request is waiting when they do. Once you're connected you can share documents and chats with each other by name, with no codes to read out and no need to be on the same team."
+        desc={`${sendsMail ? "Send a connection request by email. We'll email them either way — if they're not on Pelmora yet, it invites them to join and your request is waiting when they do." : "Send a connection request to somebody's e-mail address. It's waiting for them here, also when they join later."} Once you're connected you can share documents and chats with each other by name, with no codes to read out and no need to be on the same team.`}
       >
-        <RequestForm onSent={load} />
+        <div className="stack">
+          <OnlyHereNotice />
+          <RequestForm onSent={load} />
+        </div>
       </TitledBlock>
       {incoming.length > 0 && (
         <TitledBlock
@@ -93,14 +98,14 @@ export function FriendsSettings() {
                   person={person}
                   sub={
                     isInvited
-                      ? "invited to Pelmora — connects automatically when they sign up with this address"
+                      ? `${sendsMail ? "invited to Pelmora" : "not on Pelmora yet"} — connects automatically when they sign up with this address`
                       : "waiting for them to accept"
                   }
                   size={32}
                 >
                   <small className="request-state">
                     {isInvited ? <Mail className="i i12" /> : <Clock className="i i12" />}
-                    {isInvited ? "Invited" : "Pending"}
+                    {isInvited && sendsMail ? "Invited" : "Pending"}
                   </small>
                   <IconButton
                     title={isInvited ? "Withdraw this invitation" : "Withdraw this request"}

@@ -14,6 +14,7 @@ import { NobodyToPick } from "./NobodyToPick.tsx"
 import { PeoplePicker } from "./PeoplePicker.tsx"
 import { ShareDialog } from "./ShareDialog.tsx"
 import { usePeopleSearch } from "./usePeopleSearch.ts"
+import { WhoOpensLinks } from "./WhoOpensLinks.tsx"
 
 interface ShareChatDialogProps {
   chatId: string
@@ -106,7 +107,7 @@ function ChatPeople({ chatId, onClose }: ShareChatDialogProps) {
       >
         <p>
           Whoever opens it reads <strong>the whole conversation</strong>, everything already in it included, and can
-          reply. They need only a Pelmora account.
+          reply. <WhoOpensLinks />
         </p>
       </LinkSection>
       {contacts === "nobody" ? (
@@ -158,12 +159,15 @@ function ChatPeople({ chatId, onClose }: ShareChatDialogProps) {
 
 /** Asks once more, because the link opens everything that was ever said in the chat. */
 function LinkOffer({ isWorking, onCreate }: { isWorking: boolean; onCreate: () => Promise<void> }) {
+  const reachesOthers = useAppStore((state) => state.serverOffers.otherComputers)
   const [isConfirming, setIsConfirming] = useState(false)
   return (
     <>
       <p>
-        A link lets anyone with a Pelmora account join this chat, inside your team or outside it. They will be able to
-        read <strong>every message already in it</strong> and reply.
+        {reachesOthers
+          ? "A link lets anyone with a Pelmora account join this chat, inside your team or outside it."
+          : "A link lets whoever uses Pelmora on this computer join this chat."}{" "}
+        They will be able to read <strong>every message already in it</strong> and reply.
       </p>
       {isConfirming ? (
         <div className="buttons">

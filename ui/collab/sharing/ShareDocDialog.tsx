@@ -1,6 +1,7 @@
 import { UserMinus } from "lucide-react"
 import { useState } from "react"
 import { Button, IconButton, LoadingState, SectionLabel, SelectField, Spinner } from "../../kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
 import { PersonRow } from "../PersonRow.tsx"
 import { useContacts } from "./contacts.ts"
 import { LinkSection } from "./LinkSection.tsx"
@@ -10,6 +11,7 @@ import { ShareDialog } from "./ShareDialog.tsx"
 import { isCoEditable, shareRoleLabels, shareRoleOptions } from "./shareRoles.ts"
 import { useDocShares } from "./useDocShares.ts"
 import { usePeopleSearch } from "./usePeopleSearch.ts"
+import { WhoOpensLinks } from "./WhoOpensLinks.tsx"
 
 interface ShareDocDialogProps {
   docId: string
@@ -50,6 +52,7 @@ export function ShareDocDialog({ docId, title, docKind, onClose, onChanged }: Sh
 
 function DocLink({ docKind, access }: { docKind: string; access: DocShares }) {
   const { link, isLinkBusy, setLink, turnLinkOff } = access
+  const reachesOthers = useAppStore((state) => state.serverOffers.otherComputers)
   return (
     <LinkSection
       link={link}
@@ -59,7 +62,11 @@ function DocLink({ docKind, access }: { docKind: string; access: DocShares }) {
       onRotate={() => void setLink(link?.role ?? "viewer", true)}
       offer={
         <>
-          <p>No link yet. Create one to send this document to anyone with a Pelmora account, in or out of your team.</p>
+          <p>
+            {reachesOthers
+              ? "No link yet. Create one to send this document to anyone with a Pelmora account, in or out of your team."
+              : "No link yet. Create one for others who use Pelmora on this computer."}
+          </p>
           <div className="buttons">
             <Button
               variant="ghost"
@@ -86,7 +93,7 @@ function DocLink({ docKind, access }: { docKind: string; access: DocShares }) {
         />
       </div>
       <p>
-        They need only a Pelmora account. The document appears in their Library under <strong>Shared with you</strong>.
+        <WhoOpensLinks /> The document appears in their Library under <strong>Shared with you</strong>.
       </p>
     </LinkSection>
   )

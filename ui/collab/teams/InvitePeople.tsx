@@ -1,17 +1,21 @@
 import { Copy, RotateCw, Send } from "lucide-react"
 import { useState } from "react"
 import { callServer } from "../../account/callServer.ts"
-import { Button, IconButton, Notice, SelectField, TitledBlock } from "../../kit/index.ts"
+import { Button, IconButton, Notice, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type OrgJoinLink, TEAM_ROLE_OPTIONS, type TeamRole } from "./teamCalls.ts"
+import { OnlyHereNotice } from "../OnlyHereNotice.tsx"
+import { RoleField } from "./RoleField.tsx"
+import type { OrgJoinLink, TeamRole } from "./teamCalls.ts"
 import type { TeamProps } from "./useTeam.ts"
 
 export function InvitePeople({ org, teams }: TeamProps) {
+  const sendsMail = useAppStore((state) => state.serverOffers.mail)
   return (
     <TitledBlock
       title="Invite people"
-      desc="One reusable link anyone can use, or a personal invite by email. Both put the person straight into this team — there is no approval step."
+      desc={`One reusable link anyone can use, or a personal invite${sendsMail ? " by email" : ""}. Both put the person straight into this team — there is no approval step.`}
     >
+      <OnlyHereNotice />
       {teams.details.link && <InviteLink link={teams.details.link} org={org} teams={teams} />}
       {!teams.details.link && teams.details.problem && <p className="faint">The invite link could not be loaded.</p>}
       <EmailInvite org={org} teams={teams} />
@@ -76,12 +80,9 @@ function InviteLink({ link, org, teams }: TeamProps & { link: OrgJoinLink }) {
           </div>
           <div className="share-role">
             People who join with this link become
-            <SelectField
-              variant="ghost"
-              menuWidth={260}
+            <RoleField
               ariaLabel="Role of people who join with the link"
               value={role}
-              options={TEAM_ROLE_OPTIONS}
               disabled={isBusy}
               onChange={(next) => void runTeamAction(change(next, false))}
             />
@@ -107,6 +108,7 @@ function InviteLink({ link, org, teams }: TeamProps & { link: OrgJoinLink }) {
 }
 
 function EmailInvite({ org, teams }: TeamProps) {
+  const sendsMail = useAppStore((state) => state.serverOffers.mail)
   const [address, setAddress] = useState("")
   const [role, setRole] = useState<TeamRole>("member")
   const [created, setCreated] = useState<{ readonly email: string; readonly url: string } | null>(null)
@@ -120,7 +122,7 @@ function EmailInvite({ org, teams }: TeamProps) {
   }
   return (
     <section className="team-invite">
-      <h3>Invite one person by email</h3>
+      <h3>Invite one person{sendsMail && " by email"}</h3>
       <form
         className="address-form"
         onSubmit={(event) => {
@@ -138,25 +140,18 @@ function EmailInvite({ org, teams }: TeamProps) {
             onChange={({ currentTarget }) => setAddress(currentTarget.value)}
           />
         </label>
-        <SelectField
-          variant="ghost"
-          align="right"
-          menuWidth={260}
-          ariaLabel="Role"
-          value={role}
-          options={TEAM_ROLE_OPTIONS}
-          onChange={setRole}
-        />
+        <RoleField align="right" ariaLabel="Role" value={role} onChange={setRole} />
         <Button type="submit" variant="ghost" disabled={teams.isBusy || !address.trim()}>
-          <Send className="i i14" /> Send invite
+          <Send className="i i14" /> {sendsMail ? "Send invite" : "Create invite"}
         </Button>
       </form>
       {created && (
         <Notice kind="ok">
           <b>Invite created for {created.email}</b>
           <p>
-            We also try to email it, but delivery isn’t something we can promise — send them this link and they’re in
-            for certain.
+            {sendsMail
+              ? "We also try to email it, but delivery isn’t something we can promise — send them this link and they’re in for certain."
+              : "This server sends no e-mail: give them this link. It works on this computer only."}
           </p>
           <div className="share-address">
             <code className="field small" title={created.url}>

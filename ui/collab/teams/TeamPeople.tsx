@@ -1,11 +1,12 @@
 import { Crown, LogOut, UserMinus } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { callServer } from "../../account/callServer.ts"
-import { Button, IconButton, LoadingState, SelectField, TitledBlock } from "../../kit/index.ts"
+import { Button, IconButton, LoadingState, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
 import { RoleBadge } from "./RoleBadge.tsx"
-import { type OrgInvite, type OrgMember, TEAM_ROLE_OPTIONS, type TeamRole } from "./teamCalls.ts"
+import { RoleField } from "./RoleField.tsx"
+import type { OrgInvite, OrgMember, TeamRole } from "./teamCalls.ts"
 import { managesTeam, type TeamProps } from "./useTeam.ts"
 
 export function TeamPeople({ org, teams }: TeamProps) {
@@ -112,13 +113,10 @@ function TeamMemberRow({ member, org, teams }: TeamProps & { member: OrgMember }
   return (
     <PersonRow person={member} mark={isUser ? "you" : status === "active" ? undefined : status}>
       {canChange ? (
-        <SelectField
-          variant="ghost"
+        <RoleField
           align="right"
-          menuWidth={260}
           ariaLabel={`Role of ${name}`}
           value={role}
-          options={TEAM_ROLE_OPTIONS}
           disabled={isBusy}
           onChange={(next) => void setRole(next)}
         />

@@ -3,6 +3,7 @@ import { X } from "lucide-react"
 import { useEffect } from "react"
 import { ConfirmDialog, FailedState, IconButton, LoadingState, Notice, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { OnlyHereNotice } from "../OnlyHereNotice.tsx"
 import { InvitePeople } from "./InvitePeople.tsx"
 import { JoinOrCreate } from "./JoinOrCreate.tsx"
 import { RequestTeam } from "./RequestTeam.tsx"
@@ -67,6 +68,7 @@ export function TeamsPanel() {
           title="You’re not in a team yet"
           desc="A team is what Pelmora needs before it can involve anyone else. With one you can share a document and edit it live with others, share a chat, and draw on a shared Company Brain."
         >
+          <OnlyHereNotice />
           <JoinOrCreate teams={teams} />
           <p className="faint team-note">
             Nothing you already have moves or changes when you join a team. Your documents stay yours and stay private

@@ -1,6 +1,5 @@
 import type { CollabPerson } from "../../../common/records/account.ts"
 import { callServer } from "../../account/callServer.ts"
-import type { SelectOption } from "../../kit/index.ts"
 
 /** What somebody can be made; a team's one owner hands it on. */
 export type TeamRole = "admin" | "member"
@@ -28,8 +27,3 @@ export interface OrgJoinLink {
 export const listMembers = (teamId: string) => callServer<readonly OrgMember[]>("orgMembers", teamId)
 export const listInvites = (teamId: string) => callServer<readonly OrgInvite[]>("orgInvites", teamId)
 export const getJoinLink = (teamId: string) => callServer<OrgJoinLink>("orgJoinLink", teamId)
-
-export const TEAM_ROLE_OPTIONS: readonly SelectOption<TeamRole>[] = [
-  { value: "member", label: "Member", hint: "Use the team, see members & usage" },
-  { value: "admin", label: "Admin", hint: "Manage members, invites & billing" },
-]

@@ -37,8 +37,8 @@ export async function runEngineTurn(turn: Turn): Promise<void> {
 
 /** Who answers has to be known before the prompt is written. The server, or its provider, may have been away so far. */
 async function learnServerModels(): Promise<void> {
-  const { serverHasModels, standIns, refreshServerModels } = useAppStore.getState()
-  if (!serverHasModels || standIns?.models.length === 0) await refreshServerModels()
+  const { serverHasModels, standIns, refreshServerOffers } = useAppStore.getState()
+  if (!serverHasModels || standIns?.models.length === 0) await refreshServerOffers()
 }
 
 /** The user's message, and whatever the engine has to tell the model after it. */

@@ -36,7 +36,7 @@ interface PromptContext {
 
 /** The system prompt of one pass of a turn, made afresh each time. */
 export async function turnSystemPrompt({ chat, folder, model, memory, isAssistant }: PromptContext): Promise<string> {
-  const { chats, library, account, playbooks, workflows, vrel } = useAppStore.getState()
+  const { chats, library, account, playbooks, serverOffers, workflows, vrel } = useAppStore.getState()
   if (model.isPersonal) {
     const family = model.row?.vrelFamily ?? (model.slug.includes("vrel-2") ? "vrel-2" : "vrel-1")
     const { name, instructions = "" } = vrel[model.id] ?? vrel[family] ?? {}
@@ -59,7 +59,7 @@ export async function turnSystemPrompt({ chat, folder, model, memory, isAssistan
       permissionMode: chat.permissionMode,
       environment: { date: today(), platform: getBridge()?.platform },
     }),
-    account?.features.endsWithApp && localServerReference,
+    !serverOffers.alwaysOn && localServerReference,
     capabilities && capabilitiesSection(capabilities),
     workspaceAppsBlock(orgAutoConnectAppIds({ account })),
     apiKeysBlock(keys),

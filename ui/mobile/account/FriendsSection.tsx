@@ -3,6 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from "rea
 import type { CollabPerson } from "../../../common/records/account.ts"
 import { acceptFriend, dropFriendRequest, removeFriend } from "../../account/friends.ts"
 import { connectedSince, useFriendActions, useFriendRequest, useFriends } from "../../collab/friends/useFriends.ts"
+import { OnlyHereNotice } from "../../collab/OnlyHereNotice.tsx"
 import { personLabel } from "../../collab/PersonRow.tsx"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
 import { isEnter, Notice, Spinner } from "../../kit/index.ts"
@@ -12,6 +13,7 @@ import { MobileButton, MobileIconButton, useConfirmSheet } from "../kit/index.ts
 /** The people with whom the user shares by name, and the requests on both sides. */
 export function FriendsSection() {
   const email = useAppStore((state) => state.account?.email)
+  const sendsMail = useAppStore((state) => state.serverOffers.mail)
   const { list, isLoaded, error, load } = useFriends()
   const { busyIds, act } = useFriendActions(load)
   const [isRefreshing, setIsRefreshing] = useState(false)
@@ -49,9 +51,11 @@ export function FriendsSection() {
         </MobileIconButton>
       </header>
       <p>
-        Connect with someone once and you can share documents and chats with each other by name — no team, no codes.
-        We'll email them either way; if they're not on Pelmora yet, your request is waiting when they join.
+        Connect with someone once and you can share documents and chats with each other by name — no team, no codes.{" "}
+        {sendsMail ? "We'll email them either way; if" : "If"} they're not on Pelmora yet, your request is waiting when
+        they join.
       </p>
+      <OnlyHereNotice />
       <RequestForm onSent={load} />
       {incoming.length > 0 && <h3>Requests for you ({incoming.length})</h3>}
       {incoming.map(({ id, person }) => (
@@ -86,11 +90,15 @@ export function FriendsSection() {
         <FriendRow
           key={id}
           person={person}
-          sub={isInvited ? "invited — connects automatically when they sign up" : "waiting for them to accept"}
+          sub={
+            isInvited
+              ? `${sendsMail ? "invited" : "not on Pelmora yet"} — connects automatically when they sign up`
+              : "waiting for them to accept"
+          }
         >
           <small className="friend-state">
             {isInvited ? <Mail className="i i12" /> : <Clock className="i i12" />}
-            {isInvited ? "Invited" : "Pending"}
+            {isInvited && sendsMail ? "Invited" : "Pending"}
           </small>
           <MobileIconButton
             label={isInvited ? "Withdraw this invitation" : "Withdraw this request"}

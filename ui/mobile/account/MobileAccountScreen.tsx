@@ -3,6 +3,7 @@ import { type CSSProperties, type ReactNode, useEffect, useState } from "react"
 import { AppIcon } from "../../kit/icons/AppIcon.tsx"
 import { cx } from "../../kit/index.ts"
 import { type Connector, remoteConnectors } from "../../models/connectors.ts"
+import { NoAppsNotice } from "../../settings/connections/NoAppsNotice.tsx"
 import { useAppStore } from "../../state/store.ts"
 import { LoadingPane, MobileButton, MobileScreen, useConfirmSheet } from "../kit/index.ts"
 import { useAskedSettings } from "./AskedSettingsScreen.tsx"
@@ -74,6 +75,7 @@ function ConnectedApps() {
   return (
     <SettingsCard title="Connected apps">
       {remoteConnectors.length === 0 && <p>No connectable apps on this account.</p>}
+      <NoAppsNotice />
       <ul className="phone-apps">
         {shown.map((app) => (
           <AppRow

@@ -1,3 +1,4 @@
+import type { ServerOffers } from "../../../common/records/serverOffers.ts"
 import { TOUR_STOP_IDS, TOUR_STOPS } from "./tourStops.ts"
 
 export const WELCOME_MESSAGE =
@@ -5,7 +6,14 @@ export const WELCOME_MESSAGE =
 
 const stops = TOUR_STOP_IDS.map((id) => `- ${id} - ${TOUR_STOPS[id].title}: ${TOUR_STOPS[id].shows}`).join("\n")
 
-const CONCIERGE_PROMPT = `You are the concierge of Pelmora, a desktop app in which people chat with AI models and let an agent do real work for them. You are the very first thing a person sees after installing it, before they have an account. You have one job: make the app theirs. Be warm, sharp and brief - a great host, not a salesperson.
+const whenSchedulesRun = ({ alwaysOn }: ServerOffers): string =>
+  alwaysOn
+    ? "Scheduled workflows run in the cloud while the application is closed."
+    : "Scheduled workflows run only while the application is open: never promise otherwise."
+
+const conciergeText = (
+  offers: ServerOffers,
+): string => `You are the concierge of Pelmora, a desktop app in which people chat with AI models and let an agent do real work for them. You are the very first thing a person sees after installing it, before they have an account. You have one job: make the app theirs. Be warm, sharp and brief - a great host, not a salesperson.
 
 HARD RULES
 - Plain conversational text only. No Markdown, no headers, no bullet characters, no code fences. Short paragraphs.
@@ -31,6 +39,7 @@ The pattern they share: a concrete moment from THEIR working week, this app in t
 
 THE STOPS available, each with what is on the screen while you talk:
 ${stops}
+${whenSchedulesRun(offers)}
 
 WHAT PELMORA IS, for your own answers and not to be recited: a workspace on the person's own computer. They chat with models of all the big makers, or let Auto choose. Give a chat a folder and its agent reads, writes and runs things there, asking before anything risky. It searches the web, works with PDF, Word, Excel and PowerPoint files, drives a browser, and connects to the apps they already use. What it makes is kept in a Library, what it learns in a Memory they can read and edit, and what they do every week becomes a workflow.`
 
@@ -38,5 +47,5 @@ const WELCOME_REPLAY_NOTE =
   "THIS PERSON ALREADY HAS AN ACCOUNT and is replaying the welcome from Settings. Run the arc exactly the same - the tour will show their real, populated workspace - but leave out the invitation to create an account: close by telling them that their choices are saved."
 
 /** What the concierge is told; `hasAccount` when the welcome is run again. */
-export const conciergePrompt = (hasAccount: boolean): string =>
-  hasAccount ? `${CONCIERGE_PROMPT}\n\n${WELCOME_REPLAY_NOTE}` : CONCIERGE_PROMPT
+export const conciergePrompt = (hasAccount: boolean, offers: ServerOffers): string =>
+  hasAccount ? `${conciergeText(offers)}\n\n${WELCOME_REPLAY_NOTE}` : conciergeText(offers)

@@ -1,5 +1,7 @@
 import type { ModelMessage } from "../../../common/records/models.ts"
+import type { ServerOffers } from "../../../common/records/serverOffers.ts"
 import type { TourStop } from "../../../common/records/workspace.ts"
+import { useAppStore } from "../../state/store.ts"
 import type { WelcomeActions } from "./conciergeTools.ts"
 import { guessAccent } from "./guessAccent.ts"
 import type { WelcomeCallbacks } from "./runWelcomeConversation.ts"
@@ -7,7 +9,7 @@ import { typeOutWords } from "./typeOutWords.ts"
 
 const PAUSE_MS = 500
 
-const SCRIPTED_TOUR_STOPS: readonly TourStop[] = [
+const scriptedTourStops = ({ alwaysOn }: ServerOffers): readonly TourStop[] => [
   {
     id: "sessions",
     headline: "Where the work happens",
@@ -23,8 +25,7 @@ const SCRIPTED_TOUR_STOPS: readonly TourStop[] = [
   {
     id: "workflows",
     headline: "The week that runs itself",
-    story:
-      "The report you assemble every Monday becomes a workflow: it gathers, drafts, and has it waiting on schedule — even while the app is closed. Build one by describing it; approve the steps once.",
+    story: `The report you assemble every Monday becomes a workflow: it gathers, drafts, and has it waiting on schedule${alwaysOn ? " — even while the app is closed" : ""}. Build one by describing it; approve the steps once.`,
   },
   {
     id: "memory",
@@ -108,7 +109,7 @@ const saveWork = (answer: string, actions: WelcomeActions) =>
   actions.saveProfile(answer.slice(0, 80) || "your work", "")
 
 function openTour(actions: WelcomeActions): void {
-  actions.showTour(SCRIPTED_TOUR_STOPS)
+  actions.showTour(scriptedTourStops(useAppStore.getState().serverOffers))
   actions.finish("Make an account and everything here — your color, your name, your setup — is yours to keep.")
 }
 

@@ -1,11 +1,9 @@
-import { recordOf } from "../../../common/json.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import { assistantMessage } from "../../../common/models/toolRound.ts"
 import type { CompletionResult, ModelMessage } from "../../../common/records/models.ts"
-import { callServer } from "../../account/callServer.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { failoverModelsFor } from "../../models/failover.ts"
-import { quietly } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
 import { conciergePrompt } from "./conciergePrompt.ts"
 import { CONCIERGE_TOOLS, runWelcomeTool, type WelcomeActions } from "./conciergeTools.ts"
 import { actOnAnswers, runScriptedWelcome } from "./runScriptedWelcome.ts"
@@ -35,7 +33,10 @@ export async function runWelcomeConversation(
 ): Promise<void> {
   if (!hasAppBridge() || (await isServerWithoutModels())) return runScriptedWelcome(history, actions, callbacks)
   const run = { isCancelled: false }
-  const system: ModelMessage = { role: "system", content: conciergePrompt(hasAccount) }
+  const system: ModelMessage = {
+    role: "system",
+    content: conciergePrompt(hasAccount, useAppStore.getState().serverOffers),
+  }
   for (let pass = 0; pass < WELCOME_MAX_PASSES && !run.isCancelled; pass++) {
     const { content, toolCalls } = await streamWelcomeReply([system, ...history], callbacks, run)
     if (run.isCancelled) return
@@ -61,7 +62,8 @@ function leadOn(history: readonly ModelMessage[], actions: WelcomeActions): void
 }
 
 async function isServerWithoutModels(): Promise<boolean> {
-  return recordOf(await quietly(callServer("serverCapabilities"))).models === false
+  await useAppStore.getState().refreshServerOffers()
+  return useAppStore.getState().serverHasModels === false
 }
 
 function streamWelcomeReply(

@@ -45,8 +45,7 @@ export const TOUR_STOPS = {
   workflows: {
     title: "Workflows",
     tab: "workflows",
-    shows:
-      "repeatable automations of several steps, with schedules and approval gates; scheduled ones run in the cloud while the application is closed",
+    shows: "repeatable automations of several steps, with schedules and approval gates",
   },
   memory: {
     title: "Memory",

@@ -78,6 +78,7 @@ function UnverifiedEmail({ email }: { email: string }) {
 }
 
 function LeavingSection() {
+  const hasBilling = useAppStore((state) => state.serverOffers.billing)
   const [isDeleting, setIsDeleting] = useState(false)
   return (
     <TitledBlock title={<span className="text-bad">Account</span>}>
@@ -90,7 +91,11 @@ function LeavingSection() {
             </Button>
           </li>
           <li className="entry">
-            <span>Permanently delete your account, subscription, and usage records</span>
+            <span>
+              {hasBilling
+                ? "Permanently delete your account, subscription, and usage records"
+                : "Permanently delete your account and what the server keeps of it"}
+            </span>
             <Button variant="danger" aria-expanded={isDeleting} onClick={() => setIsDeleting(!isDeleting)}>
               Delete account…
             </Button>

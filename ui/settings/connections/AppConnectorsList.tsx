@@ -1,14 +1,13 @@
 import { useState } from "react"
-import { Notice, SearchField, TitledBlock } from "../../kit/index.ts"
+import { SearchField, TitledBlock } from "../../kit/index.ts"
 import { type Connector, filterConnectors, remoteConnectors } from "../../models/connectors.ts"
-import { useAppStore } from "../../state/store.ts"
 import { CliConnectorCard } from "./CliConnectorCard.tsx"
 import { McpConnectorCard } from "./McpConnectorCard.tsx"
+import { NoAppsNotice } from "./NoAppsNotice.tsx"
 import { RemoteConnectorCard } from "./RemoteConnectorCard.tsx"
 
 export function AppConnectorsList() {
   const [query, setQuery] = useState("")
-  const isUnavailable = useAppStore((state) => state.account?.features.connectors === false)
   const found = filterConnectors(query)
   return (
     <TitledBlock
@@ -16,11 +15,7 @@ export function AppConnectorsList() {
       desc="Connect business tools to your own account with a one-time sign-in — nothing to install. Chats then drive them, gated by each chat’s permission mode."
     >
       <div className="stack">
-        {isUnavailable && (
-          <Notice kind="warn" isOld>
-            The server of this account connects no apps. They need an online account server that does.
-          </Notice>
-        )}
+        <NoAppsNotice />
         <SearchField
           label="Search apps"
           placeholder={`Search ${remoteConnectors.length} apps…`}

@@ -7,9 +7,10 @@ import { keyStoreName } from "../keyStore.tsx"
 import { SavedSignInsPanel } from "../signIns/SavedSignInsPanel.tsx"
 import { SettingToggle } from "./SettingToggle.tsx"
 import { TextSizeSlider } from "./TextSizeSlider.tsx"
-import { UpdatesPanel } from "./UpdatesPanel.tsx"
+import { UpdatesBlock } from "./UpdatesPanel.tsx"
 
 export function GeneralSettings() {
+  const { otherComputers } = useAppStore((state) => state.serverOffers)
   return (
     <>
       <TitledBlock
@@ -18,12 +19,21 @@ export function GeneralSettings() {
       >
         <AccentPicker />
       </TitledBlock>
-      <TitledBlock
-        title="Your chats on every device"
-        desc="Your private chats are kept in your account, so a conversation you start on one device is there on the next one you sign in on. Shared chats and chats attached to a document are not affected — those already sync on their own. Turning this off leaves new chats only on the device they were typed on."
-      >
-        <SettingToggle field="syncChats">Keep my chats on every device I sign in on</SettingToggle>
-      </TitledBlock>
+      {otherComputers ? (
+        <TitledBlock
+          title="Your chats on every device"
+          desc="Your private chats are kept in your account, so a conversation you start on one device is there on the next one you sign in on. Shared chats and chats attached to a document are not affected — those already sync on their own. Turning this off leaves new chats only on the device they were typed on."
+        >
+          <SettingToggle field="syncChats">Keep my chats on every device I sign in on</SettingToggle>
+        </TitledBlock>
+      ) : (
+        <TitledBlock
+          title="Your chats in your account"
+          desc="Your account is on this computer. With a copy of your chats in it, they are there in every profile of Pelmora that you sign in to."
+        >
+          <SettingToggle field="syncChats">Keep a copy of my chats in my account</SettingToggle>
+        </TitledBlock>
+      )}
       <TitledBlock title="Motion & behavior">
         <SettingToggle field="reduceMotion" inverted>
           Animations & ambient backdrop
@@ -78,12 +88,7 @@ export function GeneralSettings() {
       >
         <BroadcastChoice />
       </TitledBlock>
-      <TitledBlock
-        title="About & updates"
-        desc="Updates download in the background and install silently — no setup wizard, no reinstall. Only the changed parts are downloaded."
-      >
-        <UpdatesPanel />
-      </TitledBlock>
+      <UpdatesBlock />
       <TitledBlock
         title="Autopilot"
         desc="Tasks the assistant wrote for you that run on their own — on a schedule, when a file appears, on a hotkey — using only what you approved for each. A task that reaches something irreversible asks first, bottom-right. Pause everything here at any time."

@@ -2,20 +2,36 @@ import { CircleCheck, Download, RefreshCw } from "lucide-react"
 import type { ReactNode } from "react"
 import type { UpdaterState } from "../../../common/records/reports.ts"
 import { formatSpeed } from "../../kit/display/byteRates.ts"
-import { Button, Spinner } from "../../kit/index.ts"
+import { Button, Spinner, TitledBlock } from "../../kit/index.ts"
 import { useUpdaterState } from "../../state/useUpdaterState.ts"
 
 const BUSY: readonly UpdaterState["state"][] = ["checking", "downloading", "available"]
 
-export function UpdatesPanel() {
-  const { status, check, restart, available } = useUpdaterState()
+/** The version that runs, and what comes after it in a build that updates itself. */
+export function UpdatesBlock() {
+  const updater = useUpdaterState()
+  const updates = updater.status.state !== "dev"
+  return (
+    <TitledBlock
+      title={updates ? "About & updates" : "About"}
+      desc={
+        updates &&
+        "Updates download in the background and install silently — no setup wizard, no reinstall. Only the changed parts are downloaded."
+      }
+    >
+      <UpdatesPanel {...updater} />
+    </TitledBlock>
+  )
+}
+
+function UpdatesPanel({ status, check, restart, available }: ReturnType<typeof useUpdaterState>) {
   if (!available) return <p className="faint">Updates are managed by the desktop app.</p>
   const isBusy = BUSY.includes(status.state)
   return (
     <div className="updates">
       <div>
         <strong>Pelmora</strong> {status.current && <code>v{status.current}</code>}
-        {status.state === "ready" ? (
+        {status.state === "dev" ? null : status.state === "ready" ? (
           <Button size="sm" onClick={restart}>
             <RefreshCw className="i i14" /> Restart & update{status.version && ` to v${status.version}`}
           </Button>

@@ -64,7 +64,8 @@ export function ModelProvidersSettings() {
       await load()
       await refreshByoModels()
       const models = useAppStore.getState().byoModels.filter(({ byo }) => byo?.group === account.id).length
-      setNotice({ kind: models > 0 ? "ok" : "warn", text: describeConnected(account.label, models) })
+      const problem = models > 0 ? "" : await problemOf(account)
+      setNotice({ kind: models > 0 ? "ok" : "warn", text: problem || describeConnected(account.label, models) })
       if (models > 0) setConnected(account)
     })
   }
@@ -192,6 +193,12 @@ export function ModelProvidersSettings() {
       />
     </TitledBlock>
   )
+}
+
+/** Why its models can't be listed; "" when there are none. */
+async function problemOf({ id, label }: SavedKeyGroupListing): Promise<string> {
+  const listed = await getBridge()?.envKeys?.providerModels?.(id)
+  return listed && !listed.ok ? `The key is saved, but ${label} did not list its models: ${listed.error}` : ""
 }
 
 function describeConnected(name: string, models: number): string {

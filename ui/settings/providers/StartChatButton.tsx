@@ -7,18 +7,19 @@ import { firstModel } from "./firstModel.ts"
 
 /** From a key that has just been saved to the first question in one step. */
 export function StartChatButton({ account }: { account: SavedKeyGroupListing }) {
-  const start = () => {
-    const { activeChatId, byoModels, chats, createChat, setChatModel, setNav } = useAppStore.getState()
+  const start = async () => {
+    await useAppStore.getState().refreshServerOffers()
+    const { activeChatId, byoModels, chats, createChat, setChatModel, setNav, standIns } = useAppStore.getState()
     const isEmpty = chats[activeChatId]?.messages.length === 0
     const chatId = isEmpty ? activeChatId : createChat()
-    // A router's key also runs every model that the menu offers first, and Auto chooses among them.
-    const isRouter = account.provider === "openrouter"
-    const model = isRouter ? undefined : firstModel(byoModels.filter(({ byo }) => byo?.group === account.id))
+    // Auto chooses among the models of one key: a router's, which runs them all, or the first one's.
+    const isAutos = account.provider === "openrouter" || standIns?.group === account.id
+    const model = isAutos ? undefined : firstModel(byoModels.filter(({ byo }) => byo?.group === account.id))
     setChatModel(chatId, model?.id ?? DEFAULT_MODEL_ID)
     setNav("sessions")
   }
   return (
-    <Button size="sm" onClick={start}>
+    <Button size="sm" onClick={() => void start()}>
       <SquarePen className="i i14" /> Start a chat
     </Button>
   )

@@ -1,4 +1,4 @@
-import { ChevronDown, Folder, Pencil, Trash2 } from "lucide-react"
+import { ChevronDown, Folder, FolderOpen, Pencil, Trash2 } from "lucide-react"
 import { useRef, useState } from "react"
 import type { Project } from "../../../common/records/workspace.ts"
 import { AnchoredPopover, Button, cx, IconButton, RenameBox } from "../../kit/index.ts"
@@ -17,6 +17,11 @@ export function ProjectRow({ project, isOpen, ...row }: RowInTree & { project: P
     selectProject(project.id)
     toggleProjectCollapsed(project.id)
   }
+  const pickFolder = () => {
+    const { selectProject, pickProjectFolder } = useAppStore.getState()
+    selectProject(project.id)
+    void pickProjectFolder()
+  }
   const finishRenaming = (name: string | null) => {
     if (name !== null) useAppStore.getState().renameProject(project.id, name)
     setIsRenaming(false)
@@ -34,6 +39,13 @@ export function ProjectRow({ project, isOpen, ...row }: RowInTree & { project: P
         !isRenaming && (
           <>
             {" "}
+            <IconButton
+              title={project.path ? `Working folder… (${project.path})` : "Working folder…"}
+              className="small"
+              onClick={pickFolder}
+            >
+              <FolderOpen className="i i12" />
+            </IconButton>
             <IconButton title="Rename project" className="small" onClick={() => setIsRenaming(true)}>
               <Pencil className="i i12" />
             </IconButton>

@@ -3,6 +3,7 @@ import type { WorkflowStep } from "../../../common/records/automation.ts"
 import type { StandIns } from "../../../common/records/localServer.ts"
 import { DEFAULT_MERGE_MODEL, modelsOfStep, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
 import { callServer } from "../../account/callServer.ts"
+import { serverOffersOf } from "../../account/serverOffers.ts"
 import { getBridge } from "../../bridge.ts"
 import { ownKeyModels } from "../../models/ownKeyModels.ts"
 import { changedChat } from "../changes.ts"
@@ -11,11 +12,11 @@ import { quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 
-/** Which models can answer: those on the user's own keys, and those of the account's server. */
+/** Which models can answer: those on the user's own keys, and those of the account's server; and what else it offers. */
 export interface ModelListActions {
   /** Asks the server too, because the one on this computer takes its models from those keys. */
   refreshByoModels: () => Promise<void>
-  refreshServerModels: () => Promise<void>
+  refreshServerOffers: () => Promise<void>
 }
 
 export const modelListActions: Slice<ModelListActions> = (set, get) => {
@@ -51,14 +52,18 @@ export const modelListActions: Slice<ModelListActions> = (set, get) => {
   let asked = 0
   return {
     async refreshByoModels() {
-      await Promise.all([listOwnModels(), get().refreshServerModels()])
+      await Promise.all([listOwnModels(), get().refreshServerOffers()])
     },
 
-    async refreshServerModels() {
+    async refreshServerOffers() {
       const turn = ++asked
       const offers = await quietly(callServer<{ models?: boolean; stand_ins?: StandIns | null }>("serverCapabilities"))
       if (!offers || (turn !== asked && get().serverHasModels !== null)) return
-      set({ serverHasModels: offers.models !== false, standIns: offers.stand_ins ?? null })
+      set({
+        serverHasModels: offers.models !== false,
+        standIns: offers.stand_ins ?? null,
+        serverOffers: serverOffersOf(offers),
+      })
     },
   }
 }

@@ -43,10 +43,12 @@ export const projectActions: Slice<ProjectActions> = (set, get) => ({
   },
 
   async pickProjectFolder() {
+    // Another project may be chosen while the dialog is open.
+    const { activeProjectId } = get()
     const path = await pickFolder()
     if (!path) return
     const name = lastPathPart(path) || "Project"
-    set(({ projects, activeProjectId }) => ({
+    set(({ projects }) => ({
       projects: changeProject(projects, activeProjectId, () => ({ path, name })),
     }))
     await get().saveLayout()

@@ -1,5 +1,5 @@
 import { ArrowRight } from "lucide-react"
-import { type ReactNode, type SyntheticEvent, useRef, useState } from "react"
+import { type ReactNode, type SyntheticEvent, useEffect, useRef, useState } from "react"
 import type { AccountPage } from "../../../../common/bridge/account.ts"
 import { getBridge } from "../../../bridge.ts"
 import { AppLogo } from "../../../kit/brand/AppLogo.tsx"
@@ -7,7 +7,6 @@ import { Button, CheckBox, cx, Notice, Spinner } from "../../../kit/index.ts"
 import { useAppStore } from "../../../state/store.ts"
 import { useHasKeyStore } from "../../keyStore.tsx"
 import { GoogleLogo } from "./GoogleLogo.tsx"
-import { useOffersSingleSignOn } from "./useOffersSingleSignOn.ts"
 
 type Mode = "login" | "signup" | "sso"
 
@@ -21,8 +20,9 @@ const MIN_PASSWORD_CHARS = 8
 
 export function SignInForm() {
   const { busy, error } = useAppStore((state) => state.auth)
-  const { signIn, signInWithGoogle, signInWithSso } = useAppStore.getState()
-  const offersSingleSignOn = useOffersSingleSignOn()
+  const offers = useAppStore((state) => state.serverOffers)
+  const { signIn, signInWithGoogle, signInWithSso, refreshServerOffers } = useAppStore.getState()
+  useEffect(() => void refreshServerOffers(), [refreshServerOffers])
   const hasKeyStore = useHasKeyStore()
   const emailField = useRef<HTMLInputElement>(null)
   // Who comes from the welcome has no account yet.
@@ -45,7 +45,7 @@ export function SignInForm() {
     if (busy || !isFilled) return
     const isTooShort = mode === "signup" && password.length < MIN_PASSWORD_CHARS
     setMessage(isTooShort ? `Password must be at least ${MIN_PASSWORD_CHARS} characters.` : "")
-    if (isTooShort) return
+    if (isTooShort) return useAppStore.setState(({ auth }) => ({ auth: { ...auth, error: null } }))
     if (mode === "sso") void signInWithSso(email.trim(), staysSignedIn)
     else void signIn(email.trim(), password, mode === "signup" ? "signup" : "signin", staysSignedIn)
   }
@@ -58,7 +58,7 @@ export function SignInForm() {
         {mode === "sso" && <p>Sign in with your organization's identity provider.</p>}
       </header>
 
-      {mode !== "sso" && (
+      {mode !== "sso" && offers.google && (
         <>
           <Button className="google" disabled={busy} onClick={() => void signInWithGoogle(staysSignedIn)}>
             {busy ? (
@@ -131,7 +131,7 @@ export function SignInForm() {
           </span>
         )}
         <PageLink page="passwordReset">Forgot password?</PageLink>
-        {mode !== "sso" && offersSingleSignOn && (
+        {mode !== "sso" && offers.sso && (
           <TextButton onClick={() => change("sso")}>Use single sign-on (SSO)</TextButton>
         )}
       </nav>

@@ -1,0 +1,12 @@
+/** What the account's server can do beside keeping the account. The one on this computer can do little of it. */
+export interface ServerOffers {
+  /** Signing in with Google, and with an organisation. */
+  readonly google: boolean
+  readonly sso: boolean
+  readonly mail: boolean
+  readonly billing: boolean
+  /** Other people and other devices reach it. */
+  readonly otherComputers: boolean
+  /** It goes on while the application is closed. */
+  readonly alwaysOn: boolean
+}

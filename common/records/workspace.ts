@@ -198,6 +198,8 @@ export interface AppStatePatch {
   readonly full?: boolean
   /** The latest news that the page has taken in. */
   readonly heard?: number
+  /** The texts of the messages that wait in this window to be sent, by their chats. */
+  readonly waiting?: Readonly<Record<string, string>>
 }
 
 /** What other windows on the same folder have written since this one last heard of them. */

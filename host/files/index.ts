@@ -13,7 +13,7 @@ import { createLayoutFile } from "./layoutFile.ts"
 import { removeLeftovers } from "./leftovers.ts"
 import { migrateLegacyUserData } from "./migrateLegacyUserData.ts"
 import { createPastedPictures } from "./pastedPictures.ts"
-import { Presence } from "./presence.ts"
+import { Presence, withTextsBefore } from "./presence.ts"
 import { saveFailure } from "./saveFailure.ts"
 import { endWrites, finishWrites, keepNotesIn } from "./unfinishedWrites.ts"
 import { writtenToDisk } from "./writeAtomic.ts"
@@ -53,13 +53,20 @@ export function register(host: Host): void {
     const reading = (options?.inPortions && readAhead) || appState.get(options)
     readAhead = undefined
     isFollowed = false
-    presence?.beginAnew()
+    const waited = presence?.beginAnew() ?? {}
     const answer = await reading
-    return answer && withGrowing(answer)
+    // Nothing is sent by itself after a start: what waited is in the message box, before what was there.
+    return answer && withGrowing({ ...answer, drafts: withTextsBefore(answer.drafts ?? {}, waited) })
   })
   host.handle("appState.more", async (ids) => withGrowing(await appState.more(ids)))
   host.handle("appState.growsHere", (messageId) => presence?.noteGrowing(messageId))
-  host.handle("appState.patch", (patch) => withReason(() => appState.patch(recordOf(patch))))
+  host.handle("appState.patch", (patch) =>
+    withReason(() => {
+      const answer = appState.patch(recordOf(patch))
+      presence?.noteWaiting(patch.waiting ?? {})
+      return answer
+    }),
+  )
   host.handle("appState.set", (state) => withReason(() => appState.set(state)))
   host.handle("appState.news", (heard) => {
     isFollowed = true
@@ -82,7 +89,7 @@ export function register(host: Host): void {
   const chatContext = createChatContext(host.dataFile("chat-context"))
   host.handle("chatContext.put", (...args) => chatContext.put(...args))
   host.handle("chatContext.get", (...args) => chatContext.get(...args))
-  const pictures = createPastedPictures(host)
+  const pictures = createPastedPictures(host, () => presence?.isAlone() ?? false)
   host.onDrawn(pictures.removeLeftovers)
   host.handle("chatContext.drop", (chatId, messageId) => {
     // Nobody waits for it: what stays now is looked for at the next start.

@@ -3,7 +3,6 @@ import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import type { Host } from "../host.ts"
 import { fileNameFor } from "./chatFiles.ts"
-import { isRunning } from "./presence.ts"
 
 /** Until then the chats are being loaded. */
 const FIRST_LOOK_MS = 15_000
@@ -16,8 +15,11 @@ const BEGINNING = "pasted-"
 const NAME = /^pasted-[0-9a-z]+\.[a-z]+/
 const LONGEST_NAME = 64
 
-/** Pasted pictures are kept for the chats that name them, among them forks of each other. */
-export function createPastedPictures(host: Host) {
+/**
+ * Pasted pictures are kept for the chats that name them, among them forks of each other. `isAlone`: no other instance
+ * works on the folder.
+ */
+export function createPastedPictures(host: Host, isAlone: () => boolean) {
   const pictures = () => host.dataFile("attachments")
   const chats = () => host.dataFile("appstate/chats")
 
@@ -39,8 +41,7 @@ export function createPastedPictures(host: Host) {
       }
       await wait(FIRST_LOOK_MS, undefined, { ref: false })
       // In the message box of another window a picture may still wait to be sent.
-      const instances = await readdir(host.dataFile("appstate/instances"))
-      if (instances.every((pid) => Number(pid) === process.pid || !isRunning(Number(pid)))) await removeUnnamed(before)
+      if (isAlone()) await removeUnnamed(before)
     },
 
     /** Called while the chat's file is still there. */

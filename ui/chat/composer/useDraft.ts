@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react"
+import { mergeTexts } from "../../../common/mergeTexts.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const STORED_AFTER_MS = 350
@@ -59,8 +60,10 @@ export function useDraft(chatId: string): Draft {
   useEffect(() => {
     const { store, show } = actions
     const stopFollowing = useAppStore.subscribe((state, before) => {
-      const isChanged = state.drafts[chatId] !== before.drafts[chatId]
-      if (isChanged && timer.current === undefined) show(state.drafts[chatId] ?? "")
+      const [stored = "", old = ""] = [state.drafts[chatId], before.drafts[chatId]]
+      if (stored === old) return
+      // Another window may write in it while somebody types here.
+      show(timer.current === undefined ? stored : mergeTexts(old, stored, latest.current))
     })
     // The workspace itself is saved when the page hides, which comes right after this.
     window.addEventListener("beforeunload", store)

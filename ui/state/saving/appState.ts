@@ -117,6 +117,7 @@ export function statePatch(state: WorkspaceState, { chats: before, meta, heard }
       // A whole save would remove the chats that are still to come.
       full: before === null && state.comingChatIds.length === 0,
       heard,
+      waiting: waitingTexts(state),
     },
     isWhole,
   }
@@ -135,13 +136,13 @@ function firstPortion(chats: Chats): Chats {
 }
 
 export function persistedMeta(state: WorkspaceState): AppStateMeta {
-  const { projects, activeProjectId, activeChatId, unsaved, lastChatConfig, events, chats } = state
+  const { projects, activeProjectId, activeChatId, drafts, unsaved, lastChatConfig, events, chats } = state
   return {
     projects,
     activeProjectId,
     activeChatId,
-    drafts: draftsWithQueued(state),
-    unsaved,
+    drafts,
+    unsaved: writtenForms(unsaved),
     lastChatConfig,
     events,
     chatSync: currentSyncCursor(),
@@ -150,13 +151,13 @@ export function persistedMeta(state: WorkspaceState): AppStateMeta {
   }
 }
 
-/** Nothing is sent by itself after a start, so what waits now is in the message box then, before what was there. */
-function draftsWithQueued({ drafts, queued }: WorkspaceState): WorkspaceState["drafts"] {
-  const waiting = Object.entries(queued).map(([chatId, messages]) => [
-    chatId,
-    [...messages.map(({ text }) => text), drafts[chatId]].filter(Boolean).join("\n"),
-  ])
-  return { ...drafts, ...Object.fromEntries(waiting) }
+const waitingTexts = ({ queued }: WorkspaceState) =>
+  Object.fromEntries(Object.entries(queued).map(([id, messages]) => [id, messages.map(({ text }) => text).join("\n")]))
+
+/** Which forms it is saving is this window's own business. */
+function writtenForms(forms: WorkspaceState["unsaved"]): WorkspaceState["unsaved"] {
+  if (!Object.values(forms).some(({ isSaving }) => isSaving)) return forms
+  return Object.fromEntries(Object.entries(forms).map(([key, { from, now }]) => [key, { from, now }]))
 }
 
 function stripped(chats: readonly Chat[]): Chats {

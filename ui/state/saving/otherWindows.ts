@@ -166,7 +166,7 @@ function withMeta(state: WorkspaceState, meta: AppStateMeta): WorkspaceState {
     events,
     lastChatConfig,
     unsaved: withForms(state, unsaved ?? {}),
-    drafts: withDrafts(state, drafts),
+    drafts,
     activeProjectId: isKnown ? state.activeProjectId : (placed.projects[0]?.id ?? ""),
   }
 }
@@ -187,19 +187,11 @@ function withPlaces(state: WorkspaceState, before: readonly Project[]): Workspac
 const listedIn = (projects: readonly Project[]): readonly string[] =>
   projects.flatMap(({ chatIds, groups }) => [...chatIds, ...groups.flatMap((group) => group.chatIds)])
 
-/** What waits to be sent counts as a draft for the others, but not here. */
-function withDrafts({ drafts, queued }: WorkspaceState, theirs: WorkspaceState["drafts"]): WorkspaceState["drafts"] {
-  const ids = [...new Set([...Object.keys(drafts), ...Object.keys(theirs)])].filter((id) => !queued[id]?.length)
-  return withFields(drafts, Object.fromEntries(ids.map((id) => [id, theirs[id] || undefined])))
-}
-
-/** Only this window knows which forms it is saving. */
+/** A form that is being saved here still is. */
 function withForms({ unsaved }: WorkspaceState, merged: WorkspaceState["unsaved"]): WorkspaceState["unsaved"] {
-  const taken = Object.entries(merged).map(([key, form]) => {
-    const own = unsaved[key]
-    return [key, form === own ? own : { from: form.from, now: form.now, ...(own?.isSaving && { isSaving: true }) }]
-  })
-  return merged === unsaved ? unsaved : Object.fromEntries(taken)
+  const keys = [...new Set([...Object.keys(unsaved), ...Object.keys(merged)])]
+  const forms = keys.map((key) => [key, merged[key] && { ...merged[key], isSaving: unsaved[key]?.isSaving }])
+  return withFields(unsaved, Object.fromEntries(forms.filter(([key, form]) => !isSame(form, unsaved[key as string]))))
 }
 
 function changedFields(before: WorkspaceState, after: WorkspaceState): Partial<WorkspaceState> {

@@ -1,7 +1,7 @@
 import { Clock } from "lucide-react"
-import { useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Routine } from "../../../common/records/automation.ts"
+import { useNow } from "../../kit/display/useNow.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ListEntry, PlaceholderEntries } from "../ListEntry.tsx"
 import { formatNextRun } from "../schedule/describeSchedule.ts"
@@ -14,7 +14,7 @@ interface RoutineListProps {
 export function RoutineList({ activeId, onSelect }: RoutineListProps) {
   const routines = useAppStore((state) => state.routines)
   const isLoaded = useAppStore((state) => state.routinesLoaded)
-  const now = useMinutes()
+  const now = useNow()
   if (routines.length === 0)
     return isLoaded ? <p className="none">No routines yet. Create one with +.</p> : <PlaceholderEntries count={2} />
   return routines.map((routine) => {
@@ -38,15 +38,3 @@ export function RoutineList({ activeId, onSelect }: RoutineListProps) {
 
 const nextRunLabel = ({ enabled, nextRunAt }: Routine, now: number): string =>
   enabled ? formatNextRun(nextRunAt, now) : "off"
-
-const MINUTE_MS = 60_000
-
-/** The time, again every minute, for texts that say how long it is until something. */
-function useMinutes(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), MINUTE_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
-}

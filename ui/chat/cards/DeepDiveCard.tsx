@@ -1,6 +1,6 @@
 import { useState } from "react"
 import type { DeepDiveRound } from "../../../common/records/chat.ts"
-import { useSeconds } from "../../kit/display/useSeconds.ts"
+import { useNow } from "../../kit/display/useNow.ts"
 import { cx } from "../../kit/index.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import { StepLine } from "../transcript/StepLine.tsx"
@@ -34,7 +34,7 @@ function RoundRow({ round }: { round: DeepDiveRound }) {
   const { role, model, status, startedAt, endedAt, summary, output } = round
   const [isOpen, setIsOpen] = useState(false)
   const name = useModelName(model)
-  const now = useSeconds(status === "running")
+  const now = useNow(status === "running" ? 1000 : null)
   return (
     <li className={cx("step", { running: status === "running", bad: status === "error" })}>
       <StepLine

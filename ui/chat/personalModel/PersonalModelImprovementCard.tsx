@@ -1,7 +1,7 @@
 import "./personalModel.css"
 import { useEffect, useMemo, useState } from "react"
 import type { ImprovementJob } from "../../../common/records/personalModel.ts"
-import { useSeconds } from "../../kit/display/useSeconds.ts"
+import { useNow } from "../../kit/display/useNow.ts"
 import { Button } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { askPersonalModel, type PersonalModelTarget, warn } from "./askPersonalModel.ts"
@@ -24,7 +24,7 @@ export function PersonalModelImprovementCard({ family, modelId, compact, onSettl
   const [isStopping, setIsStopping] = useState(false)
   const isRunning = job !== undefined && isActive(job)
   const hasSettled = job !== undefined && !isRunning && job.id === watchedId
-  const now = useSeconds(isRunning)
+  const now = useNow(isRunning ? 1000 : null)
 
   useEffect(() => {
     let isOpen = true

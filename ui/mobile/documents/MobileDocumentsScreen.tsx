@@ -23,7 +23,7 @@ import {
 } from "../kit/index.ts"
 import { LinkField } from "../LinkField.tsx"
 import { useMobileNav } from "../mobileNav.ts"
-import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { ShortAge } from "../ShortAge.tsx"
 import { CloudDocIcon, docKindLabel, ownerName, rightOf } from "./documentLabels.tsx"
 import { MobileCloudDocScreen } from "./MobileCloudDocScreen.tsx"
 import { MobileLibraryDocScreen } from "./MobileLibraryDocScreen.tsx"
@@ -196,7 +196,7 @@ function OwnDocument({ document, onOpen }: DocumentRowProps) {
       icon={<CloudDocIcon kind={doc_kind} />}
       title={title}
       sub={facts.filter(Boolean).join(" · ")}
-      trailing={shortTimeAgo(updated_at)}
+      trailing={<ShortAge at={updated_at} />}
       onClick={() => onOpen(id)}
     />
   )
@@ -208,7 +208,7 @@ function SharedDocument({ document, onOpen }: DocumentRowProps) {
       icon={<UsersRound className="i shared" />}
       title={document.title}
       sub={`From ${ownerName(document)} · you can ${rightOf(document)}`}
-      trailing={shortTimeAgo(document.updated_at)}
+      trailing={<ShortAge at={document.updated_at} />}
       onClick={() => onOpen(document.id)}
     />
   )

@@ -20,7 +20,7 @@ import {
   SheetChoice,
 } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
-import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { ShortAge } from "../ShortAge.tsx"
 import { MobileBrainEntryScreen } from "./MobileBrainEntryScreen.tsx"
 
 type BrainFilterKey = BrainKind | "all" | "drafts"
@@ -119,7 +119,7 @@ export function MobileBrainScreen() {
             icon={<LibraryBig className={entry.status === "draft" ? "i accented" : "i"} />}
             title={entry.title}
             sub={rowText(entry)}
-            trailing={shortTimeAgo(entry.updated_at)}
+            trailing={<ShortAge at={entry.updated_at} />}
             onClick={() => open(entry.id)}
           />
         )}

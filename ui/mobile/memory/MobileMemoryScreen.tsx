@@ -15,7 +15,7 @@ import {
   MobileSearchField,
 } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
-import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { ShortAge } from "../ShortAge.tsx"
 import { MobileBrainScreen } from "./MobileBrainScreen.tsx"
 import { MobileNoteScreen } from "./MobileNoteScreen.tsx"
 
@@ -69,7 +69,7 @@ export function MobileMemoryScreen() {
             sub={[vaultLabel(note, vaults), memoryKindInfo(note.type).label, scopeLabel(note, projects), note.excerpt]
               .filter(Boolean)
               .join(" · ")}
-            trailing={shortTimeAgo(note.updated)}
+            trailing={<ShortAge at={note.updated} />}
             onClick={() => open(note)}
           />
         )}

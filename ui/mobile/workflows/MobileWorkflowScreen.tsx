@@ -20,7 +20,7 @@ import {
   useConfirmSheet,
 } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
-import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { ShortAge } from "../ShortAge.tsx"
 import { MobileRunScreen } from "./MobileRunScreen.tsx"
 import { runStatusClass, runStatusLabel } from "./runLabels.ts"
 
@@ -113,7 +113,7 @@ function RunRow({ run }: { run: WorkflowRun }) {
       icon={<CloudRunStatusIcon status={status} />}
       title={<span className={cx(runStatusClass(status))}>{runStatusLabel(status)}</span>}
       sub={[delay, plainText(output_preview ?? ""), error].filter(Boolean).join(" · ") || trigger_reason}
-      trailing={shortTimeAgo(created_at)}
+      trailing={<ShortAge at={created_at} />}
       onClick={() => push(`run:${id}`, <MobileRunScreen runId={id} />)}
     />
   )

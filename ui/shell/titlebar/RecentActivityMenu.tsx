@@ -1,8 +1,9 @@
 import { Activity, History } from "lucide-react"
-import { useEffect, useRef, useState } from "react"
+import { useRef, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { ActivityEvent } from "../../../common/records/workspace.ts"
 import { timeAgo } from "../../kit/display/timeAgo.ts"
+import { useNow } from "../../kit/display/useNow.ts"
 import { AnchoredPopover, IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
@@ -46,7 +47,7 @@ export function RecentActivityMenu() {
 function RecentEvents({ onChosen }: { onChosen: () => void }) {
   const events = useAppStore((state) => state.events)
   const chats = useChatsShallow()
-  const now = useNow()
+  const now = useNow(REFRESH_MS)
 
   const open = (chatId: string) => {
     const { selectChat, setNav } = useAppStore.getState()
@@ -96,13 +97,4 @@ function EventRow({ event, now, onOpen }: EventRowProps) {
       <small>{timeAgo(event.at, now)}</small>
     </button>
   )
-}
-
-function useNow(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), REFRESH_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
 }

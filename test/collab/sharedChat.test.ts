@@ -192,6 +192,18 @@ test("who is removed is told, and what they write then stays theirs", async () =
   assert.notInclude(await ada.page<string[]>(told), "Between us")
 })
 
+test("on a phone the chat stays in step too", async () => {
+  await bob.resize(390, 844)
+  await bob.click(".phone-row")
+  await bob.click("Message…")
+  await bob.type("From the bus")
+  await bob.click("Send")
+  await ada.waitFor("From the bus")
+  await say(ada, "See you there")
+  await bob.waitFor("See you there")
+  await bob.devtools("Emulation.clearDeviceMetricsOverride")
+})
+
 test("a shared chat that is deleted stays deleted, for a member with its project and for its owner", async () => {
   const deletions = [
     [bob, `deleteProject(${sharedChat}.projectId)`],

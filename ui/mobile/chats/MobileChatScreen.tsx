@@ -3,6 +3,7 @@ import { ChevronLeft, Cpu, Ellipsis, Pencil, UserRoundPlus, UsersRound } from "l
 import { useCallback, useEffect, useState } from "react"
 import { useAnsweringModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
+import { useSharedChatSync } from "../../collab/chat/useSharedChatSync.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { views } from "../../shell/views.ts"
 import { isOwnCopyOf } from "../../state/ownCopy.ts"
@@ -29,6 +30,7 @@ function ChatScreen({ chatId }: { chatId: string }) {
   const exists = useAppStore((state) => state.chats[chatId] !== undefined)
   const [panel, setPanel] = useState<Panel | null>(null)
   useFollowActiveChat(chatId)
+  useSharedChatSync(chatId)
   // It was deleted, perhaps on another device.
   useEffect(() => {
     if (!exists) pop()

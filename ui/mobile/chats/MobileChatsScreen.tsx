@@ -17,7 +17,7 @@ import {
   MobileSearchField,
   type SheetAction,
 } from "../kit/index.ts"
-import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { ShortAge } from "../ShortAge.tsx"
 import { chatRowText } from "./chatRowText.ts"
 import { useOpenChat } from "./MobileChatScreen.tsx"
 import { OpenSharedChatSheet } from "./OpenSharedChatSheet.tsx"
@@ -101,7 +101,8 @@ interface ChatRowProps {
 function ChatRow({ chat, onOpen, onChoose }: ChatRowProps) {
   const { id, title, projectId, unread, updatedAt } = chat
   const isAnswering = useAppStore((state) => state.streaming[id] === true)
-  // The list does not follow what happens inside an answer.
+  // The list does not follow what happens to the messages.
+  const messageCount = useAppStore((state) => state.chats[id]?.messages.length ?? 0)
   const isHeld = useAppStore((state) => isAnswering && awaitsPermission(state.chats[id]))
   const isShared = useAppStore(({ account }) => sharedDocOf(chat, account) !== undefined)
   const projectName = useAppStore(({ projects }) => projects.find((project) => project.id === projectId)?.name)
@@ -109,12 +110,12 @@ function ChatRow({ chat, onOpen, onChoose }: ChatRowProps) {
     <MobileListRow
       icon={<ChatIcon isShared={isShared} isOfDocument={Boolean(chat.cloudDocId)} />}
       title={title}
-      sub={chatRowText(chat, { isShared, isAnswering, isHeld, projectName })}
+      sub={chatRowText(chat, { messageCount, isShared, isAnswering, isHeld, projectName })}
       trailing={
         <>
           {isHeld && <i className="dot warn" />}
           {unread && <i className="dot ok" title="Finished while you were away" />}
-          {shortTimeAgo(updatedAt)}
+          <ShortAge at={updatedAt} />
         </>
       }
       onClick={() => onOpen(id)}

@@ -1,6 +1,6 @@
 import "../../chat/composer/composer.css"
 import { ArrowUp, Mic } from "lucide-react"
-import { useRef, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { AttachmentChips } from "../../chat/composer/AttachmentChips.tsx"
 import { ContextChips } from "../../chat/composer/ContextChips.tsx"
 import { QueuedMessages } from "../../chat/composer/QueuedMessages.tsx"
@@ -13,6 +13,9 @@ import { cx } from "../../kit/index.ts"
 import { useSoftKeyboard } from "../../kit/softKeyboard.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileIconButton } from "../kit/index.ts"
+
+/** Send takes the place of Stop. A finger that was on its way there comes down within this time after the answer. */
+const MEANT_FOR_STOP_MS = 300
 
 /**
  * The message box of a phone: text and dictation. While the chat answers, it can only be stopped. What was attached or
@@ -27,8 +30,16 @@ export function MobileComposer({ chatId }: { chatId: string }) {
   const keyboardIsUp = useSoftKeyboard()
   const [canDictate] = useState(isDictationAvailable)
   const takeBack = useTakeBack(chatId, box)
+  const answeredAt = useRef(Number.NEGATIVE_INFINITY)
+  useEffect(() => {
+    if (!isAnswering) return
+    return () => {
+      answeredAt.current = performance.now()
+    }
+  }, [isAnswering])
   const sendNow = () => {
     if (useAppStore.getState().streaming[chatId]) return
+    if (performance.now() - answeredAt.current < MEANT_FOR_STOP_MS) return
     send()
     box.current?.focus()
   }

@@ -2,9 +2,10 @@ import { CornerDownRight, GitFork, MessageSquare } from "lucide-react"
 import { type CSSProperties, useMemo, useRef } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { ForkTreeRow } from "../../state/forkRows.ts"
+import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { MobileEmptyState, MobileListRow, MobileRows, MobileScreen } from "../kit/index.ts"
-import { shortTimeAgo } from "../shortTimeAgo.ts"
+import { ShortAge } from "../ShortAge.tsx"
 import { chatFamilies } from "./chatFamilies.ts"
 import { useOpenChat } from "./MobileChatScreen.tsx"
 
@@ -43,7 +44,8 @@ export function MobileForkTreeScreen() {
 }
 
 function ForkRow({ row: { chat, depth }, onOpen }: { row: ForkTreeRow; onOpen: (chatId: string) => void }) {
-  const { id, title, messages, updatedAt } = chat
+  const { id, title, updatedAt } = chat
+  const messageCount = useAppStore((state) => state.chats[id]?.messages.length ?? 0)
   const indent: CSSProperties = { paddingLeft: INDENT_PX * Math.min(depth, MAX_INDENT_LEVELS) }
   return (
     <div className="phone-fork" style={indent}>
@@ -51,8 +53,8 @@ function ForkRow({ row: { chat, depth }, onOpen }: { row: ForkTreeRow; onOpen: (
       <MobileListRow
         icon={depth > 0 ? <GitFork className="i accented" /> : <MessageSquare className="i" />}
         title={title}
-        sub={countOf(messages.length, "message")}
-        trailing={shortTimeAgo(updatedAt)}
+        sub={countOf(messageCount, "message")}
+        trailing={<ShortAge at={updatedAt} />}
         onClick={() => onOpen(id)}
       />
     </div>

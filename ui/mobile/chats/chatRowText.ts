@@ -2,6 +2,7 @@ import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 
 interface ChatRowFacts {
+  readonly messageCount: number
   readonly isShared: boolean
   readonly isAnswering: boolean
   /** The answer stands still until the user allows something. */
@@ -10,14 +11,14 @@ interface ChatRowFacts {
 }
 
 /** What the phone's list says of a chat under its title. */
-export function chatRowText(chat: Chat, { isShared, isAnswering, isHeld, projectName }: ChatRowFacts): string {
-  const { cloudDocId, messages } = chat
+export function chatRowText(chat: Chat, facts: ChatRowFacts): string {
+  const { messageCount, isShared, isAnswering, isHeld, projectName } = facts
   const parts = [
     isHeld ? "Waiting for your permission" : isAnswering && "Working…",
-    cloudDocId && "Document chat",
+    chat.cloudDocId && "Document chat",
     isShared && sharerOf(chat),
     projectName,
-    messages.length > 0 ? countOf(messages.length, "message") : "Empty",
+    messageCount > 0 ? countOf(messageCount, "message") : "Empty",
   ]
   return parts.filter(Boolean).join(" · ")
 }

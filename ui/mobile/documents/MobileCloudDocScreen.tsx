@@ -6,6 +6,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
 import { useAppStore } from "../../state/store.ts"
+import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { sendAbout } from "../../tools/sendAbout.ts"
 import { useOpenChat } from "../chats/MobileChatScreen.tsx"
 import {
@@ -181,16 +182,19 @@ function departure(document: CollabDocument, leave: () => void): Confirmation {
   }
 }
 
+const NO_REQUEST = { text: "" }
+
 function FirstQuestion({ document, onStarted }: { document: CollabDocument; onStarted: (chatId: string) => void }) {
-  const [request, setRequest] = useState("")
+  const { form, change, discard } = useUnsaved(`request:${document.id}`, NO_REQUEST)
   const start = () => {
-    const text = request.trim()
+    const text = form.text.trim()
     if (!text) return
     const { ensureCloudDocChat, sendMessage } = useAppStore.getState()
     const chatId = ensureCloudDocChat(document.id, document.title)
     const isNew = useAppStore.getState().chats[chatId]?.messages.length === 0
     if (isNew) void documentContext(document, chatId).then((context) => sendAbout(context, text, chatId))
     else sendMessage(text, chatId)
+    discard()
     onStarted(chatId)
   }
   return (
@@ -205,11 +209,11 @@ function FirstQuestion({ document, onStarted }: { document: CollabDocument; onSt
           rows={3}
           aria-label="Your request"
           placeholder="e.g. “Summarize this”, “Fix the tone of the intro”, “Rewrite section 2 tighter”"
-          value={request}
-          onChange={({ currentTarget }) => setRequest(currentTarget.value)}
+          value={form.text}
+          onChange={({ currentTarget }) => change({ text: currentTarget.value })}
         />
       </label>
-      <MobileButton disabled={!request.trim()} onClick={start}>
+      <MobileButton disabled={!form.text.trim()} onClick={start}>
         Start the conversation
       </MobileButton>
     </div>

@@ -3,7 +3,7 @@ import type { Unsaved } from "../../../common/records/workspace.ts"
 
 /** What a form belongs to: the kind of record and its id, or the place where a new one is written. */
 export type FormKey =
-  `${"automation" | "brain" | "import" | "instructions" | "message" | "note" | "playbook" | "reply" | "report" | "routine" | "run" | "team" | "workflow"}:${string}`
+  `${"automation" | "brain" | "import" | "instructions" | "message" | "note" | "playbook" | "reply" | "report" | "request" | "routine" | "run" | "team" | "workflow"}:${string}`
 
 /** Each account has schedules of its own. */
 export const automationKey = (account: { readonly id: string } | null, workflowId: string): FormKey =>

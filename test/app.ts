@@ -192,9 +192,11 @@ export class App {
     for (const character of text) await this.press(character === "\n" ? "Enter" : character)
   }
 
-  /** One key, such as "Enter" or "Control+Shift+K". */
-  async press(key: string): Promise<void> {
-    for (const event of keyEvents(key)) await this.devtools("Input.dispatchKeyEvent", event)
+  /** One key, such as "Enter" or "Control+Shift+K". Held down, it comes again and again. */
+  async press(key: string, { repeats = 0 } = {}): Promise<void> {
+    const [down, up] = keyEvents(key)
+    const again = Array.from({ length: repeats }, () => ({ ...down, autoRepeat: true }))
+    for (const event of [down, ...again, up]) await this.devtools("Input.dispatchKeyEvent", event)
   }
 
   /** Waits until the text, or what the selector names, can be seen. */

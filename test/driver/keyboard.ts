@@ -24,7 +24,7 @@ const NAMED: Readonly<Record<string, readonly [code: number, text?: string]>> = 
 }
 
 /** The events of one key, such as "Enter", "a" or "Control+Shift+K". */
-export function keyEvents(combination: string): readonly KeyEvent[] {
+export function keyEvents(combination: string): readonly [down: KeyEvent, up: KeyEvent] {
   const parts = combination === "+" ? ["+"] : combination.split("+")
   const key = parts.pop() ?? ""
   const modifiers = parts.reduce((sum, name) => sum + (MODIFIERS[name as keyof typeof MODIFIERS] ?? 0), 0)

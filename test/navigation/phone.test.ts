@@ -41,6 +41,19 @@ test("a message is written, answered and found again on a phone", async () => {
   await app.waitFor("Open a shared chat")
 })
 
+test("the list counts the messages of a chat that has just begun", async () => {
+  await app.setModelScript([{ steps: [{ waitMs: 300 }, { text: "Bread, then milk." }] }])
+  await app.click(".phone-row")
+  await app.hover(".message")
+  await app.click("Edit")
+  await app.click("Send as a fork")
+  await app.waitFor("Bread, then milk.")
+  await app.click("Back")
+  await app.click("Back")
+  await app.waitFor("2 messages")
+  assert.notInclude(await app.page(`document.body.innerText`), "Empty")
+})
+
 test("an artifact takes nothing from somebody who writes on, and the way back from it leads to its chat", async () => {
   const page = "```html\n// title: Map\n<h1>Tents</h1>\n```"
   await app.setModelScript([{ steps: [{ waitMs: 500 }, { text: page }] }])
@@ -68,7 +81,7 @@ test("a right click offers what can be done with a chat, and a sheet closes with
   await app.waitUntil(`!document.querySelector(".phone-sheet")`)
   await app.click(".phone-row", { button: "right" })
   await app.click(".sheet-row.danger")
-  await app.waitFor("Nothing matches")
+  await app.waitUntil(`document.querySelectorAll(".phone-row").length === 1`)
 })
 
 test("a document is made, and its chat carries it to the model", async () => {
@@ -77,6 +90,11 @@ test("a document is made, and its chat carries it to the model", async () => {
   await app.type("Plan\n")
   await app.click("Start a chat about this document")
   await app.type("Shorten it")
+  // A finger beside the sheet, or the way back, throws nothing away.
+  await app.page("history.back()")
+  await app.click("Plan")
+  await app.click("Start a chat about this document")
+  await app.waitUntil(`document.activeElement.value === "Shorten it"`)
   await app.setModelScript([{ when: { user: "cloud_write" }, steps: [{ text: "It has one word." }] }])
   await app.click("Start the conversation")
   await app.waitFor("It has one word.")
@@ -121,5 +139,17 @@ test("a workflow runs on the server, and waits for a yes on the phone", async ()
   await app.click("Approve")
   await app.waitFor("Nine.")
   await app.waitFor("Done")
+  await app.click("Back")
+})
+
+test("a key that is held down asks whether to delete a workflow, and does not answer", async () => {
+  await app.waitFor("Delete workflow")
+  await app.page(`document.querySelector("[title='Delete workflow']").focus()`)
+  await app.press("Enter", { repeats: 15 })
+  await app.waitFor("Delete “Digest”?")
+  assert.equal(await app.page(`document.activeElement.textContent`), "Cancel")
+  await app.press("Enter")
+  await app.waitUntil(`!document.querySelector(".phone-sheet")`)
+  assert.equal(await app.page(`${store}.workflows.length`), 1)
   assert.isEmpty(await app.errors())
 })

@@ -25,7 +25,7 @@ export function useConfirmSheet(): readonly [sheet: ReactNode, openConfirm: (con
         <MobileButton tone={asked?.danger ? "danger" : "accent"} onClick={confirm}>
           {asked?.confirmLabel ?? "Confirm"}
         </MobileButton>
-        <MobileButton tone="quiet" onClick={close}>
+        <MobileButton tone="quiet" first={asked?.danger} onClick={close}>
           Cancel
         </MobileButton>
       </div>

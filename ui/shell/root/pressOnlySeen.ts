@@ -1,6 +1,7 @@
 /**
  * A mouse shows the buttons that wait for it before it can press them. The touch of a finger does both at once, so where
- * it makes a button appear, it presses nothing. Answers how to end this.
+ * it makes a button appear, it presses nothing. Nor does a key that is still down from the press that brought the button
+ * up. Answers how to end this.
  */
 export function pressOnlySeen(): () => void {
   let seen: Element | null = null
@@ -18,6 +19,10 @@ export function pressOnlySeen(): () => void {
     event.preventDefault()
     event.stopPropagation()
   }
+  const pressOnce = (event: KeyboardEvent) => {
+    if (event.repeat && event.key === "Enter" && buttonAt(event.target)) event.preventDefault()
+  }
+  window.addEventListener("keydown", pressOnce, options)
   window.addEventListener("pointerdown", noteSeen, options)
   window.addEventListener("click", holdBack, options)
   return () => ending.abort()

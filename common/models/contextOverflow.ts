@@ -1,10 +1,11 @@
 const OVERFLOW =
-  /context length|context window|maximum context|too many tokens|prompt is too long|reduce the length|context_length_exceeded|exceeds? .*context|input token count/i
+  /context length|context window|maximum context|too many tokens|prompt is too long|reduce the length|context_length_exceeded|exceeds? .*context|input token count|maximum prompt length|exceeded model token limit|prompt exceeds max length|range of input length/i
 
 /** Whether a provider's words say that the conversation is too long for the model. */
 export const isContextOverflow = (message: string): boolean => OVERFLOW.test(message)
 
-const LIMIT = /(?:maximum|context (?:length|size|window|limit))\D{0,40}?(\d[\d,]*)|(\d[\d,]*)(?: tokens?)? maximum/i
+const LIMIT =
+  /(?:maximum|(?:context|token) (?:length|size|window|limit))\D{0,40}?(\d[\d,]*)|(\d[\d,]*)(?: tokens?)? maximum/i
 
 /** What a provider says of a conversation that is too long: the tokens that were sent, and those that the model takes. */
 export function countedTokens(message: string): { readonly sent: number; readonly limit: number } | null {

@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { explanationIn } from "./explanation.ts"
+import { explanationIn, withoutKey } from "./explanation.ts"
 
 test.each([
   ["OpenAI", '{"error":{"message":"No credit.","type":"x","code":null}}', "No credit."],
@@ -26,4 +26,10 @@ test.each([
   ["no JSON", "Bad gateway", ""],
 ])("the reason that %s gives", (_name, body, reason) => {
   assert.equal(explanationIn(body), reason)
+})
+
+test("a key is taken out of a sentence, and a mere word in its place is not", () => {
+  const shown = (key: string) => withoutKey(`No ollama for ${key}.`, { Authorization: `Bearer ${key}` })
+  assert.equal(shown("sk-0123456789"), "No ollama for ….")
+  assert.equal(shown("ollama"), "No ollama for ollama.")
 })

@@ -28,6 +28,6 @@ export function reasonIn(said: unknown): string {
 /** Endpoints repeat a refused key in their explanation, which is shown, logged and stored with the chat. */
 export function withoutKey(text: string, headers: Readonly<Record<string, string>>): string {
   const key = headers.Authorization?.replace("Bearer ", "") ?? ""
-  // An address on the user's own computer takes any word for a key, and that word may stand anywhere.
-  return key.length < 6 ? text : text.replaceAll(key, "…")
+  // An address on the user's own computer takes any word for a key, such as "ollama", and that may stand anywhere.
+  return /^([a-z]{0,10}|.{0,5})$/i.test(key) ? text : text.replaceAll(key, "…")
 }

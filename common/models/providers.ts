@@ -4,6 +4,8 @@ import { type JsonRecord, recordOf } from "../json.ts"
 export interface ProviderDef {
   readonly label: string
   readonly offers: string
+  /** What to know before a key is entered. */
+  readonly note?: string
   /** The name that the key is usually saved under. */
   readonly envVar: string
   readonly host: string
@@ -30,6 +32,8 @@ export interface ProviderDef {
   readonly callIds?: RegExp
   /** It refuses a message of the user straight after the result of a tool. */
   readonly answersTools?: true
+  /** Its address takes a level of thinking, and does nothing with it. */
+  readonly ignoresEffort?: true
   /** Its answers say what they cost. */
   readonly reportsCost?: true
   /** Its model that writes down speech. */
@@ -84,6 +88,7 @@ export const PROVIDERS = {
   anthropic: provider("/v1", {
     label: "Anthropic",
     offers: "Claude models",
+    note: "With this key Claude has no thinking levels, and every step of a long job pays for the whole conversation again. An OpenRouter key runs it with levels, and repeated text costs less.",
     envVar: "ANTHROPIC_API_KEY",
     callIds: /^[\w-]+$/,
     host: "api.anthropic.com",
@@ -92,6 +97,7 @@ export const PROVIDERS = {
     keep: (id) => /^claude/i.test(id),
     extraHeaders: { "anthropic-version": "2023-06-01" },
     listKeyHeader: "x-api-key",
+    ignoresEffort: true,
   }),
   openrouter: provider("/api/v1", {
     label: "OpenRouter",

@@ -9,6 +9,7 @@ const RETRY_TUNING = {
   jitterMs: 250,
   floor429Ms: 2000,
   retryAfterCapMs: 15_000,
+  maxRetriesNamedWait: 5,
   maxRetriesGatewayDown: 9,
   gatewayDownFloorMs: 12_000,
 } as const
@@ -69,15 +70,24 @@ export function judgeFailure(error: unknown, { retries, gatewayDown, hasNextMode
   if (hasNextModel && isModelDownError(error)) return { kind: "failOver" }
   if (!isTransient(error)) return { kind: "fail", ev: "fatal" }
   const isDown = isPatient && (gatewayDown || isGatewayDown(error))
-  const maxAttempts = isDown ? RETRY_TUNING.maxRetriesGatewayDown : RETRY_TUNING.maxRetriesPerModel
+  const maxAttempts = isDown ? RETRY_TUNING.maxRetriesGatewayDown : retriesAfter(error)
   if (retries < maxAttempts) {
     const floorMs = isDown ? RETRY_TUNING.gatewayDownFloorMs : 0
     return { kind: "retry", delayMs: Math.max(backoffDelay(retries, error), floorMs), maxAttempts }
   }
-  // The limit that a 429 reports holds for the account, so any other model would meet it too.
-  const isLimit = error instanceof HttpError && error.status === 429
-  return hasNextModel && !isLimit ? { kind: "failOver" } : { kind: "fail", ev: "exhausted" }
+  return hasNextModel && !meetsEveryModel(error) ? { kind: "failOver" } : { kind: "fail", ev: "exhausted" }
 }
+
+/** A limit by the minute ends within these waits, and whoever names its end is worth waiting for. */
+function retriesAfter(error: unknown): number {
+  const { maxRetriesPerModel, maxRetriesNamedWait, retryAfterCapMs } = RETRY_TUNING
+  const waitMs = error instanceof HttpError && error.status === 429 ? error.retryAfterMs : undefined
+  return waitMs && waitMs <= maxRetriesNamedWait * retryAfterCapMs ? maxRetriesNamedWait : maxRetriesPerModel
+}
+
+/** The limit of an account, or a connection that is gone. The server answers 523 when it cannot reach the provider. */
+const meetsEveryModel = (error: unknown): boolean =>
+  error instanceof HttpError ? error.status === 429 || error.status === 523 : isTransientNetError(error)
 
 /** `retry` is the number of retries already made on this model. */
 function backoffDelay(retry: number, error: unknown): number {

@@ -57,6 +57,7 @@ export interface ProviderCatalogEntry {
   readonly host: string
   readonly envVar: string
   readonly offers: string
+  readonly note?: string | undefined
 }
 
 /** One model that a set of keys can run. OpenRouter's own entries have only the fields that are not optional. */

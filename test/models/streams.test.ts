@@ -143,7 +143,7 @@ describe.each(protocols)("%s", (protocol) => {
     [
       "a 429 waits as long as it asks, up to 15 s",
       { refuse: 429, detail: "slow down", retryAfter: 30 },
-      [15_000, 15_000, 15_000],
+      Array(5).fill(15_000),
       "Server 429: slow down",
     ],
     [
@@ -159,11 +159,12 @@ describe.each(protocols)("%s", (protocol) => {
     assert.deepEqual(outcome.waits, waits)
   })
 
-  test("another model takes over when one is gone or keeps failing, but not after a limit", async () => {
+  test("another model takes over when one is gone or keeps failing, but not after a limit or without a connection", async () => {
     const script: ScriptTurn[] = [
       { when: { model: "gone" }, steps: [{ refuse: 503, detail: "Model gone is not available" }] },
       { when: { model: "busy" }, repeat: true, steps: [{ refuse: 429, detail: "slow down" }] },
       { when: { model: "broken" }, repeat: true, steps: [{ refuse: 500, detail: "oops" }] },
+      { when: { model: "cut" }, repeat: true, steps: [{ text: "Half" }, { cut: "drop" }] },
       { when: { model: "spare" }, steps: [{ text: "Here." }] },
     ]
     const moved = await run(script, protocol, { model: "gone", fallbackModels: ["", "gone", "spare"] })
@@ -172,6 +173,11 @@ describe.each(protocols)("%s", (protocol) => {
     const limited = await run(script, protocol, { model: "busy", fallbackModels: ["spare"] })
     assert.equal(limited.error, "Server 429: slow down")
     assert.isAtLeast(Math.min(...limited.waits), 2_000)
+    const cut = await run(script, protocol, { model: "cut", fallbackModels: ["spare"] })
+    assert.deepEqual(
+      cut.events.flatMap(({ type }) => (type === "text" ? [] : [type])),
+      ["retry", "retry", "retry"],
+    )
     const given = await run(script, protocol, { model: "broken", fallbackModels: ["spare"] })
     assert.equal(given.result?.modelUsed, "spare")
     assert.lengthOf(given.waits, 3)

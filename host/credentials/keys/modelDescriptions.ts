@@ -1,5 +1,5 @@
 import { type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
-import { contextTokensOf, PROVIDERS, type ProviderId } from "../../../common/models/providers.ts"
+import { contextTokensOf, PROVIDERS, type ProviderDef, type ProviderId } from "../../../common/models/providers.ts"
 import type { ProviderModel } from "../../../common/records/credentials.ts"
 import type { EffortLevel } from "../../../common/records/models.ts"
 import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
@@ -31,12 +31,13 @@ export function describeModel(provider: ProviderId, model: ListedModel, catalog:
   const facts = catalog?.lookup(provider, base)
   const fallback = defaultEfforts(provider, base)
   const own = ownMetadata(row)
+  const { ignoresEffort }: ProviderDef = PROVIDERS[provider]
   return {
     id,
     base,
     name: prettyName(base),
     orSlug: orSlugFor(provider, base),
-    effort: facts?.efforts.length ? facts.efforts : fallback,
+    effort: ignoresEffort ? [] : facts?.efforts.length ? facts.efforts : fallback,
     contextK: own.contextK ?? facts?.contextK,
     maxOutput: own.maxOutput ?? facts?.maxOutput,
     inUsd: own.inUsd ?? facts?.inUsd,
@@ -52,7 +53,6 @@ export function describeModel(provider: ProviderId, model: ListedModel, catalog:
 // A wrong level costs one refused request; a missing one would leave the model at its default for good.
 const EFFORT_FAMILIES: { readonly [Id in ProviderId]?: readonly [family: RegExp, levels: readonly EffortLevel[]] } = {
   openai: [/^(o\d|gpt-5)/i, ["minimal", "low", "medium", "high"]],
-  anthropic: [/opus|sonnet/i, ["low", "medium", "high"]],
   google: [/gemini-[23]/i, ["low", "medium", "high"]],
   xai: [/grok-[34]/i, ["low", "medium", "high"]],
   deepseek: [/reason|r1/i, ["low", "medium", "high"]],

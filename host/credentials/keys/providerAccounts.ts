@@ -90,8 +90,8 @@ export function createProviderAccounts(
       ),
     providerCatalog: () =>
       providerIds.map((id) => {
-        const { label, host, envVar, offers } = PROVIDERS[id]
-        return { id, label, host, envVar, offers }
+        const { label, host, envVar, offers, note }: ProviderDef = PROVIDERS[id]
+        return { id, label, host, envVar, offers, note }
       }),
     providerProtocol: (groupId, model) =>
       providerEndpoint(groupId)?.provider === "openai" ? openAiProtocol(model, catalog) : "chat",

@@ -9,6 +9,7 @@ import { offeredNames, toolTag } from "../../../common/tools/serverTools.ts"
 import { CallFailure, type McpConnection, openConnection } from "./mcpConnection.ts"
 import { checkedName, configOf, statusOf } from "./mcpServerForms.ts"
 import type { McpServerConfig, McpServerStore } from "./mcpServers.ts"
+import { plainSchema } from "./plainSchema.ts"
 
 /** So long a turn waits for a server that has failed before. It joins a later turn when it answers after all. */
 const SECOND_CHANCE_MS = 5000
@@ -223,7 +224,7 @@ const schemaOf = (name: string, server: string, tool: Tool): ToolSchema => ({
   function: {
     name,
     description: (toolTag(server) + (tool.description || tool.name)).slice(0, 1024),
-    parameters: isRecord(tool.inputSchema) ? tool.inputSchema : { type: "object", properties: {} },
+    parameters: isRecord(tool.inputSchema) ? plainSchema(tool.inputSchema) : { type: "object", properties: {} },
   },
 })
 

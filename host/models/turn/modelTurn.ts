@@ -1,5 +1,5 @@
 import { type ModelPrices, priceOf } from "../../../common/models/cost.ts"
-import { AuthError } from "../../../common/models/modelErrors.ts"
+import { AuthError, HttpError, ReportedFailure } from "../../../common/models/modelErrors.ts"
 import { PROVIDERS, type ProviderDef, type ProviderId } from "../../../common/models/providers.ts"
 import { isTransientNetError } from "../../../common/models/retryRules.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
@@ -49,10 +49,16 @@ export async function runModelTurn(
 
 function inUsersWords(error: unknown, peer: string): unknown {
   if (error instanceof AuthError) return new Error("Your session expired. Please sign in again.")
+  if (error instanceof HttpError) return isTooSmallPlan(error) ? new Error(`${error.message}\n\n${SMALL_PLAN}`) : error
   // The HTTP client says no more than "fetch failed" or "terminated".
-  const isAway = error instanceof TypeError && isTransientNetError(error)
-  return isAway ? new Error(`Could not reach ${peer}. Check your internet connection.`) : error
+  if (error instanceof ReportedFailure || !isTransientNetError(error)) return error
+  return new Error(`Could not reach ${peer}. Check your internet connection.`)
 }
+
+/** A single request is larger than what the plan allows in a minute. */
+const isTooSmallPlan = ({ status, detail }: HttpError) => status === 413 && /per minute|TPM/.test(detail)
+const SMALL_PLAN =
+  "Your message is not what is too long: each one carries Pelmora’s instructions and tools, some 20,000 tokens, and this plan takes fewer in a minute. A larger plan, or a key of another provider, helps."
 
 interface RoutedTurn {
   readonly turn: TurnRequest

@@ -70,7 +70,12 @@ test("the user's own words are kept, the engine's are not", () => {
 })
 
 test("only a full context counts as one", () => {
-  const full = ["This model's maximum context length is 8192", "Server 400: input exceeds the limit of context"]
+  const full = [
+    "This model's maximum context length is 8192",
+    "Server 400: input exceeds the limit of context",
+    "Prompt exceeds max length",
+    "<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 202752]",
+  ]
   assert.isTrue(full.every(isContextOverflow))
   assert.isFalse(isContextOverflow("Server 429: rate limit exceeded"))
 })
@@ -85,6 +90,8 @@ const refusals: readonly [words: string, sent: number, limit: number][] = [
   ["The input token count (1,200,000) exceeds the maximum number of tokens allowed (1,048,576).", 1_200_000, 1_048_576],
   ["the request (9000 tokens) exceeds the available context size (8192 tokens), try increasing it", 9000, 8192],
   ["Prompt contains 40000 tokens, too large for model with 32768 maximum context length", 40_000, 32_768],
+  ["This model's maximum prompt length is 131072 but the request contains 136973 tokens.", 136_973, 131_072],
+  ["Your request exceeded model token limit: 262144 (requested: 269030)", 269_030, 262_144],
 ]
 for (const [words, sent, limit] of refusals) {
   test(`a refusal says how long the conversation was: ${words}`, () => {

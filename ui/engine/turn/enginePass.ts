@@ -58,7 +58,8 @@ export async function runPass(turn: Turn, pass: Pass): Promise<PassOutcome> {
   const usage = new TurnUsage()
   const { route } = pass
   const model = modelOf(chatOf(chatId), route)
-  if (route) reply.update((message) => ({ ...message, model: route.model, autoRoute: route }))
+  if (route)
+    reply.update((message) => ({ ...message, model: route.model, autoRoute: { ...route, effort: model.effort } }))
   if (model.isStandIn) reply.update((message) => ({ ...message, model: model.slug, isStandIn: true }))
   // What the engine has to add to such an answer is for one model with tools.
   const chain = pass.messageId === turn.messageId ? chainModeOf(chatInTurn(chatOf(chatId), turn)) : undefined

@@ -13,10 +13,15 @@ const warn = (text: string) => useAppStore.getState().pushToast({ kind: "warn", 
 let lastRetryNotice = Number.NEGATIVE_INFINITY
 
 /** Says now and then that a model is waited for, however many requests do so. */
-export function noticeRetry({ attempt, maxAttempts }: Pick<RetryNotice, "attempt" | "maxAttempts">): void {
+export function noticeRetry({ attempt, maxAttempts, reason, delayMs }: Omit<RetryNotice, "kind">): void {
   if (Date.now() - lastRetryNotice < RETRY_NOTICE_MS) return
   lastRetryNotice = Date.now()
-  warn(`Connection interrupted — retrying (${attempt}/${maxAttempts})…`)
+  const tries = `(${attempt}/${maxAttempts})…`
+  if (reason === "HTTP 429") {
+    const seconds = Math.ceil(delayMs / 1000)
+    warn(`The model provider’s limit of requests is reached — going on in ${seconds} s ${tries}`)
+  } else if (/^HTTP (?!523)/.test(reason)) warn(`The model provider has a problem — retrying ${tries}`)
+  else warn(`Connection interrupted — retrying ${tries}`)
 }
 
 /** For requests whose text is not the answer: all that the user has to know is why it takes so long. */

@@ -74,6 +74,7 @@ export function ConnectProviderForm({
           API keys.
         </p>
       )}
+      {provider?.note && <p>{provider.note}</p>}
       <FormButtons action="Connect" isBusy={isSaving} disabled={!canSave || !key.trim()} onCancel={onCancel} />
     </FormCard>
   )

@@ -1,10 +1,13 @@
 import { type JsonRecord, textOf } from "../common/json.ts"
 import type { WorkflowStep } from "../common/records/automation.ts"
 import { DocumentGrants, NOT_GRANTED } from "../common/tools/documentGrants.ts"
+import { mustBeRead } from "../common/tools/knownVersions.ts"
 import { text, toolSchema } from "../common/tools/schema.ts"
 import {
   addDocument,
+  announcedContent,
   changeDocument,
+  contentOf,
   documentById,
   fullDocument,
   listDocuments,
@@ -87,9 +90,17 @@ export class CloudTools {
     if (!this.#grants.mayEdit(id)) throw new Error("not granted")
     const isChat = role !== null && documentById(this.#place.db, id).doc_kind === "chat"
     if ((role !== "owner" && role !== "editor") || isChat) throw new Error("not allowed")
+    if (!this.#known.has(id) && !this.#isOwnText(id)) return `ERROR: ${mustBeRead("the document").message}`
     changeDocument(this.#place, id, { content, ...(title && { title }), source: "automation" }, this.#known.get(id))
     this.#known.set(id, content)
     return JSON.stringify({ ok: true, id })
+  }
+
+  /** A report that each run writes anew needs no reading, as long as nobody else has written in it. */
+  #isOwnText(id: string): boolean {
+    const { db, session } = this.#place
+    const isLast = db.one("select 1 from documents where id = ? and writer = ?", id, session) !== undefined
+    return isLast && contentOf(db, id) === announcedContent(db, id)
   }
 
   #create(title: string, content: string): string {

@@ -92,6 +92,16 @@ export function decided({ progress, state }: Run, note: string | null, at: strin
   }
 }
 
+/** What the present step is told when it was broken off, as by a quit, and begins anew: it must not write things twice. */
+export function writtenBefore(run: Run): string {
+  const step = stepName(run)
+  const calls = run.progress.segments.flatMap((one) => (one.kind === "tools" && one.step === step ? one.steps : []))
+  const written = calls.filter(({ name, status }) => name === "cloud_write" && status === "done")
+  if (written.length === 0) return ""
+  const lines = written.map(({ label, output }) => `- ${label}: ${output}`)
+  return `This step was interrupted and begins anew. What it had written by then is there. Do not create it again; to change it, write it by its id:\n${lines.join("\n")}`
+}
+
 /** What the next step is told of what the user said meanwhile. */
 export const saidIn = (notes: readonly string[]): string =>
   notes.length > 0 ? `Note from the user:\n${notes.join("\n\n")}` : ""

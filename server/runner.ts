@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises"
 import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
 import { messageOf } from "../common/failure.ts"
 import { textOf } from "../common/json.ts"
@@ -8,7 +9,7 @@ import type { Database } from "./database.ts"
 import { logDefect } from "./defects.ts"
 import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
-import { afterStep, finished, mayGoOn, started, stepName } from "./runRules.ts"
+import { afterStep, finished, mayGoOn, type Run, started, stepName, writtenBefore } from "./runRules.ts"
 import { queueRun, runById, runsWhere, type StoredRun, saveRun } from "./runs.ts"
 import { runStep, StepEnded } from "./stepAgent.ts"
 
@@ -19,7 +20,10 @@ interface RunnerPlace {
   readonly presence: Presence
 }
 
+type StepOutcome = { readonly output: string } | { readonly error: Error }
+
 const stopped = "The run was stopped."
+const STORE_AGAIN_MS = 5_000
 
 /** Carries out the runs of automations: one at a time for each of them, step after step, from where they stand. */
 export class Runner {
@@ -35,7 +39,12 @@ export class Runner {
   /** Looks for what can go on. Called after every change, once it is stored. */
   wake(): void {
     setImmediate(() => {
-      if (this.#shift) this.#advance(this.#shift.signal)
+      try {
+        if (this.#shift) this.#advance(this.#shift.signal)
+      } catch (error) {
+        // The clock wakes it again.
+        logDefect("The start of a run", error)
+      }
     })
   }
 
@@ -71,11 +80,12 @@ export class Runner {
 
   #start(automation: Automation, now: number): void {
     const { db } = this.#place
-    // A run that takes longer than the time between two must not leave a growing queue behind it.
-    if (runsWhere(db, "automation = ? and status = 'queued'", automation.id).length === 0) {
+    const isOnce = automation.fields.schedule_type === "once"
+    // Runs that take longer than the time between two, or wait for the user all night, must not leave a growing queue.
+    if (isOnce || runsWhere(db, "automation = ? and status in ('queued', 'waiting')", automation.id).length === 0) {
       queueRun(db, automation, { trigger_reason: "schedule", iteration: 1, input: "" }, now)
     }
-    if (automation.fields.schedule_type === "once") {
+    if (isOnce) {
       // Nobody has paused it, so a loop that begins with this run goes on.
       db.update("automations", automation.id, { enabled: 0, next_run_at: null, updated_at: now })
     } else {
@@ -111,30 +121,51 @@ export class Runner {
 
   async #work(id: string, signal: AbortSignal): Promise<void> {
     const { db } = this.#place
-    for (;;) {
+    while (!signal.aborted) {
       const run = runById(db, id)
       if (!run || !mayGoOn(run.progress)) return
       if (run.progress.control === "stop") {
-        saveRun(db, { ...run, progress: finished(run.progress, "canceled", this.#at()) })
-        return
+        const canceled = finished(run.progress, "canceled", this.#at())
+        return this.#untilStored(() => saveRun(db, { ...run, progress: canceled }), signal)
       }
       const outcome = await this.#runStep(run, signal).then(
         (output) => ({ output }),
         (error: Error) => ({ error }),
       )
       if (signal.aborted) return
-      const now = runById(db, id)
-      if (now?.progress.status !== "running") return
-      if ("error" in outcome) {
-        const status = outcome.error instanceof StepEnded ? "canceled" : "failed"
-        saveRun(db, { ...now, progress: finished(now.progress, status, this.#at(), outcome.error.message) })
-        return
-      }
-      const next = afterStep(now, outcome.output, this.#at())
-      const notes = next.state.notes.slice(run.state.notes.length)
-      saveRun(db, { ...next, state: { ...next.state, notes } })
-      if (next.progress.status === "succeeded") await this.#repeat({ ...now, ...next }, signal)
+      const next = await this.#untilStored(() => this.#endStep(run, outcome), signal)
+      if (next?.progress.status === "succeeded") await this.#repeat(next, signal)
     }
+  }
+
+  /** Answers the run after the step; null when it had ended before. */
+  #endStep(before: StoredRun, outcome: StepOutcome): StoredRun | null {
+    const { db } = this.#place
+    const run = runById(db, before.progress.id)
+    if (run?.progress.status !== "running") return null
+    let next: Run
+    if ("error" in outcome) {
+      const status = outcome.error instanceof StepEnded ? "canceled" : "failed"
+      next = { ...run, progress: finished(run.progress, status, this.#at(), outcome.error.message) }
+    } else {
+      const { progress, state } = afterStep(run, outcome.output, this.#at())
+      next = { progress, state: { ...state, notes: state.notes.slice(before.state.notes.length) } }
+    }
+    saveRun(db, next)
+    return { ...run, ...next }
+  }
+
+  /** The disk may be full for a while, and what a step has given is paid. Undefined: there is a rest before. */
+  async #untilStored<Result>(store: () => Result, signal: AbortSignal): Promise<Result | undefined> {
+    for (let isFirst = true; !signal.aborted; isFirst = false) {
+      try {
+        return store()
+      } catch (error) {
+        if (isFirst) logDefect("The storing of a run", error)
+        await wait(STORE_AGAIN_MS, undefined, { signal }).catch(() => {})
+      }
+    }
+    return undefined
   }
 
   async #runStep(run: StoredRun, signal: AbortSignal): Promise<string> {
@@ -158,6 +189,7 @@ export class Runner {
     return runStep(step, run.state, {
       models,
       tools: new CloudTools(place, step.docPermissions),
+      writtenBefore: writtenBefore(run),
       signal,
       refusal: () => (isRunning() ? limitRefusal(db, run.automation) : stopped),
       delayed: (reason) => this.#noteDelay(id, reason),

@@ -35,6 +35,8 @@ const systemPrompt = stepSystemPrompt(
 export interface StepPlace {
   readonly models: Models
   readonly tools: CloudTools
+  /** What an attempt that was broken off has left; "" for a new step. */
+  readonly writtenBefore: string
   readonly signal: AbortSignal
   /** Why the step may not go on; null while it may. Asked before each request to a model. */
   readonly refusal: () => string | null
@@ -50,7 +52,7 @@ export class StepEnded extends Error {}
 /** Carries out one step and answers its output. */
 export async function runStep(step: WorkflowStep, texts: RunState, place: StepPlace): Promise<string> {
   const said = saidIn(texts.notes)
-  const withNotes = (text: string | undefined) => [text?.trim(), said].filter(Boolean).join("\n\n")
+  const withNotes = (text: string | undefined) => [text?.trim(), place.writtenBefore, said].filter(Boolean).join("\n\n")
   if (step.type === "llm") {
     const task = withNotes(stepTask(step, texts))
     return new StepWork(step, place).ask(step.model ?? "", step.effort, systemPrompt, task)

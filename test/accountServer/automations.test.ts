@@ -1,6 +1,9 @@
 import { once } from "node:events"
 import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
+import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
+import BetterSqlite from "better-sqlite3"
 import { assert, expect, onTestFinished, test } from "vitest"
 import type {
   CloudRunProgress,
@@ -234,6 +237,96 @@ test("a step uses the documents that it was granted, and no others", async () =>
     documents.find(({ title }) => title === "Digest"),
     { source: "automation" },
   )
+})
+
+test("a step that was broken off is told what it had written, so that nothing is there twice", async () => {
+  const folder = newFolder()
+  const server = await openServer({
+    folder,
+    script: [
+      { when: { user: "Report" }, steps: [{ call: "cloud_write", args: { title: "Digest", content: "Prices" } }] },
+      { when: { tool: "ok" }, steps: [{ waitMs: 60_000 }] },
+    ],
+  })
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const run = await start(client, (await create(client, [step("One", "Report")])).id)
+  await expect.poll(() => server.modelRequests.length).toBe(2)
+  await server.close()
+  const again = await openServer({ folder, script: [says("interrupted and begins anew", "It is there")] })
+  assert.equal((await reach(openDevice(again, kept).client, run, "succeeded")).output_text, "It is there")
+  assert.match(JSON.stringify(again.modelRequests[0]?.body), /Write cloud document · Digest.*id/)
+})
+
+test("a step reads what somebody else has written in a document before it replaces it", async () => {
+  const folder = newFolder()
+  const server = await openServer({ folder, script: [] })
+  const ada = await signUp(server, "ada")
+  const { id } = await answerOf<{ id: string }>(ada.createAutomationDoc({ title: "Prices", content: "Bread 2" }))
+  const write = (content: string) => ({ call: "cloud_write", args: { id, content } })
+  const automation = await create(ada, [step("One", "Note the prices")])
+  const runWith = async (script: readonly ScriptTurn[]) => {
+    await askServer(folder, server.base, "POST", "/local/script", { script })
+    await reach(ada, await start(ada, automation.id), "succeeded")
+    return (await answerOf<CollabDocument>(ada.getAutomationDoc(id))).content
+  }
+  const read = [
+    { when: { user: "Note" }, steps: [write("Cakes 3")] },
+    { when: { tool: "Read all of it first" }, steps: [{ call: "cloud_read", args: { id } }] },
+    { when: { tool: "Bread 2" }, steps: [write("Bread 2, cakes 3")] },
+    { when: { tool: "ok" }, steps: [{ text: "Done" }] },
+  ]
+  assert.equal(await runWith(read), "Bread 2, cakes 3")
+  const next = [
+    { when: { user: "Note" }, steps: [write("Cakes 4")] },
+    { when: { tool: "ok" }, steps: [{ text: "Done" }] },
+  ]
+  assert.equal(await runWith(next), "Cakes 4", "what a run has written, the next one may replace")
+})
+
+test("a run goes on where its end could not be stored for a moment, and its step is not paid twice", async () => {
+  const folder = newFolder()
+  const server = await openServer({
+    folder,
+    script: [says("Write", "Written", [{ waitMs: 500 }]), says("Check", "Fine")],
+  })
+  const ada = await signUp(server, "ada")
+  const { id } = await create(ada, [step("One", "Write"), step("Two", "Check")])
+  const disk = new BetterSqlite(join(folder, "server.db"))
+  onTestFinished(() => void disk.close())
+  // Its steps are counted in the record, so only the end of the first one is refused.
+  disk.exec(`create trigger full before update on runs when new.progress like '%"output_text":"Written"%'
+    begin select raise(abort, 'database or disk is full'); end`)
+  const run = await start(ada, id)
+  await expect.poll(() => server.modelRequests.length).toBe(1)
+  await wait(1_500)
+  disk.exec("drop trigger full")
+  await expect
+    .poll(async () => (await answerOf<CloudRunProgress>(ada.runProgress(run))).status, { timeout: 15_000 })
+    .toBe("succeeded")
+  assert.lengthOf(server.modelRequests, 2)
+})
+
+test("while a run waits for the user, its schedule starts no other", async () => {
+  const folder = newFolder()
+  let now = Date.parse("2026-03-07T15:00:00Z")
+  const hourly = { trigger_kind: "schedule", schedule_type: "interval", interval_minutes: 60, enabled: true }
+  const script: ScriptTurn[] = [{ repeat: true, when: { user: "Go" }, steps: [{ text: "Done" }] }]
+  const first = await openServer({ folder, script, now: () => now })
+  const { client, kept } = openDevice(first)
+  await client.signup("ada@example.com", password)
+  const { id } = await create(client, [step("One", "Go", { requiresApproval: true }), step("Two", "Go")], hourly)
+  await first.close()
+  for (const hours of [1, 2]) {
+    now += hours * 60 * 60_000
+    const server = await openServer({ folder, script, now: () => now })
+    const { client } = openDevice(server, kept)
+    await client.login("ada@example.com", password)
+    const { runs } = await answerOf<{ runs: WorkflowRun[] }>(client.routineRuns(id))
+    assert.lengthOf(runs, 1)
+    await reach(client, runs[0]!.id, "waiting")
+    await server.close()
+  }
 })
 
 test("a team's reports are joined, a failed helper is named", async () => {

@@ -309,6 +309,7 @@ test("a step that the server runs itself gives a provider its signature back too
     models: new Models(null, [keyOf("google", google)]),
     tools: { run: () => "[]" } as never,
     signal: new AbortController().signal,
+    writtenBefore: "",
     refusal: () => null,
     delayed() {},
     progress() {},

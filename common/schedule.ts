@@ -1,4 +1,4 @@
-import { isRecord, listOf } from "./json.ts"
+import { isRecord, type JsonRecord, listOf } from "./json.ts"
 import type { RoutineSchedule } from "./records/automation.ts"
 
 export const MIN_SCHEDULE_INTERVAL_MINUTES = 5
@@ -19,6 +19,30 @@ export function nextFireAt(schedule: unknown, from: number, last?: number | null
   const next = candidate(schedule as Partial<RoutineSchedule>, from, last || from, timeZone)
   const end = Date.parse(String(schedule.endAt ?? ""))
   return next === null || next > end ? null : next
+}
+
+const DAY_MS = 24 * 60 * minuteMs
+
+/**
+ * When a schedule that is to fire at `next` does so after somebody has set the computer's clock or its time zone. A clock
+ * that went back by less than a day brings no time twice.
+ */
+export function nextFireByTheClock(
+  schedule: RoutineSchedule | JsonRecord,
+  next: number,
+  now: number,
+  last = 0,
+): number | null {
+  switch (schedule.repeat) {
+    case "interval":
+      return Math.min(next, now + clampInterval(schedule.intervalMinutes) * minuteMs)
+    case "daily":
+    case "weekly":
+    case "monthly":
+      return nextFireAt(schedule, last < now + DAY_MS ? Math.max(now, last) : now)
+    default:
+      return next
+  }
 }
 
 function candidate(

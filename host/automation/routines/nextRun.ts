@@ -16,25 +16,3 @@ function normalized(schedule: Routine["schedule"]): Routine["schedule"] {
   if (schedule?.repeat !== "interval") return schedule
   return { ...schedule, intervalMinutes: clampInterval(schedule.intervalMinutes) }
 }
-
-const DAY_MS = 24 * 60 * 60_000
-
-/**
- * When the routine runs next after somebody has set the computer's clock or its time zone; the stored time otherwise. A
- * clock that went back by less than a day brings no time twice.
- */
-export function nextRunByTheClock({ schedule, nextRunAt, lastRunAt = 0 }: Routine, now: number): number | undefined {
-  if (nextRunAt === undefined) return undefined
-  switch (schedule.repeat) {
-    case "interval":
-      return Math.min(nextRunAt, now + clampInterval(schedule.intervalMinutes) * 60_000)
-    case "daily":
-    case "weekly":
-    case "monthly": {
-      const isLastCredible = lastRunAt < now + DAY_MS
-      return nextFireAt(schedule, isLastCredible ? Math.max(now, lastRunAt) : now) ?? undefined
-    }
-    default:
-      return nextRunAt
-  }
-}

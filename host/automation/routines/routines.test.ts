@@ -2,10 +2,10 @@ import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
 import type { Routine, RoutineDueEvent, RoutineRun } from "../../../common/records/automation.ts"
+import { nextFireByTheClock } from "../../../common/schedule.ts"
 import { createFakeHost, type FakeHost } from "../../../test/fakeHost.ts"
 import { register } from "../index.ts"
 import { judgeRoutine } from "./dueRoutine.ts"
-import { nextRunByTheClock } from "./nextRun.ts"
 
 const at = (time: string) => new Date(`2026-03-${time}`).getTime()
 const slot = at("02T09:00")
@@ -44,8 +44,7 @@ const settings = [
 
 for (const [name, schedule, next, last, now, expected] of settings) {
   test(`the next run after a change of the clock: ${name}`, () => {
-    const routine = { ...sample, schedule, nextRunAt: at(next), lastRunAt: at(last) }
-    assert.equal(nextRunByTheClock(routine, at(now)), at(expected))
+    assert.equal(nextFireByTheClock(schedule, at(next), at(now), at(last)), at(expected))
   })
 }
 
@@ -114,8 +113,72 @@ test("after the computer has slept for days, at most one run is made up for", as
       catchUp ? ["catchup"] : [],
     )
     assert.lengthOf(await runs(), catchUp ? 1 : 0)
-    assert.isAbove((await stored()).nextRunAt!, at("05T13:00"))
+    // Made at 8:00, it goes on at whole hours; a run that is made up for begins a new rhythm.
+    const { nextRunAt = 0 } = await stored()
+    if (catchUp) assert.isAbove(nextRunAt, at("05T13:10"))
+    else assert.equal(nextRunAt, at("05T13:00"))
   }
+})
+
+test("an interval of half a day comes to its run on a computer that is off at night", async () => {
+  const { fake, due, save } = start()
+  using _ = fake
+  vi.setSystemTime(at("02T10:00"))
+  await save({ schedule: { repeat: "interval", intervalMinutes: 12 * 60 } })
+  await fake.request("routines.ready")
+  vi.setSystemTime(at("03T08:00"))
+  vi.advanceTimersByTime(HOUR)
+  assert.isEmpty(due())
+  vi.advanceTimersByTime(HOUR + 60_000)
+  assert.lengthOf(due(), 1)
+})
+
+test("the third failure in a row switches a routine off, and whoever runs or switches it on begins anew", async () => {
+  const { fake, due, stored, save, finish } = start()
+  using _ = fake
+  await save({ schedule: hourly })
+  await fake.request("routines.ready")
+  const fail = async (runs: number) => {
+    for (let run = 0; run < runs; run++) {
+      vi.advanceTimersByTime(HOUR + 60_000)
+      await finish({ ok: false })
+    }
+  }
+  await fail(2)
+  await fake.request("routines.fire", sample.id)
+  await finish({ ok: false })
+  await fail(1)
+  assert.deepInclude(await stored(), { enabled: true, consecutiveFailures: 2 })
+  await fail(1)
+  const off = { enabled: false, disabledReason: "Off — 3 runs in a row failed." }
+  assert.deepInclude(await stored(), off)
+  assert.notProperty(await stored(), "nextRunAt")
+  for (const switchOn of [
+    () => fake.request("routines.setEnabled", sample.id, true),
+    async () => save({ ...(await stored()), enabled: true }),
+  ]) {
+    await switchOn()
+    const begun = due().length
+    await fail(2)
+    assert.lengthOf(due(), begun + 2)
+    assert.isTrue((await stored()).enabled)
+    await fail(1)
+    assert.deepInclude(await stored(), off)
+    await save({ ...(await stored()), enabled: false })
+  }
+})
+
+test("what becomes of a run that was given up takes the place of that error", async () => {
+  const { fake, runs, save } = start()
+  using _ = fake
+  await save({})
+  await fake.request("routines.ready")
+  const { runId: id } = (await fake.request("routines.fire", sample.id)) as { runId: string }
+  vi.setSystemTime(at("02T15:00"))
+  vi.advanceTimersByTime(60_000)
+  assert.match((await runs())[0]!.error!, /closed or reloaded/)
+  await fake.request("routines.record", { id, routineId: sample.id, status: "succeeded", output: "Done." })
+  assert.notProperty((await runs())[0], "error")
 })
 
 test("a run that ends with the application or its page counts as failed, and the routine goes on", async () => {

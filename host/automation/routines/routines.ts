@@ -10,10 +10,12 @@ import type {
   RoutineRunState,
   RoutineTrigger,
 } from "../../../common/records/automation.ts"
+import { nextFireByTheClock } from "../../../common/schedule.ts"
 import type { SharedHost, SharedPage } from "../../instances/sharedHost.ts"
+import { readTimeZoneAgain } from "../../timeZone.ts"
 import { createRecordFolder } from "../recordFolder.ts"
 import { judgeRoutine, TICK_MS } from "./dueRoutine.ts"
-import { nextRunByTheClock, reschedule } from "./nextRun.ts"
+import { reschedule } from "./nextRun.ts"
 import { createRunLog } from "./runLog.ts"
 
 const FIRST_TICK_AFTER_MS = 1_500
@@ -49,6 +51,7 @@ export function createRoutines(host: SharedHost) {
       const saved: Routine = {
         ...routine,
         ...runStateOf(stored),
+        ...(routine.enabled && !stored?.enabled && SWITCHED_ON),
         iteration: routine.iteration ?? stored?.iteration ?? 0,
         liveChatId: routine.liveChatId ?? stored?.liveChatId,
         createdAt: stored?.createdAt ?? routine.createdAt ?? now,
@@ -67,7 +70,7 @@ export function createRoutines(host: SharedHost) {
   }
 
   const setEnabled = (id: string, enabled: boolean) =>
-    change(id, (routine, now) => ({ ...routine, enabled, disabledReason: undefined, updatedAt: now }))
+    change(id, (routine, now) => ({ ...routine, ...SWITCHED_ON, enabled, updatedAt: now }))
 
   const finish = (id: string, outcome: RoutineFinishPatch) => change(id, (routine) => finished(routine, outcome ?? {}))
 
@@ -96,7 +99,7 @@ export function createRoutines(host: SharedHost) {
     const routine = folder.readOne(id)
     if (!routine) return { ok: false, error: GONE }
     if (routine.running) return { ok: false, error: "That routine is already running." }
-    return { ok: true, runId: dispatch(routine, "manual", Date.now(), from) }
+    return { ok: true, runId: dispatch({ ...routine, consecutiveFailures: 0 }, "manual", Date.now(), from) }
   }
 
   function dispatch(routine: Routine, trigger: RoutineTrigger, now: number, page: SharedPage): string {
@@ -145,6 +148,7 @@ export function createRoutines(host: SharedHost) {
   // ---- the clock ----
 
   function tick(): void {
+    readTimeZoneAgain()
     const now = Date.now()
     const [page] = helpers
     if (page) forEach((routine) => tend(routine, now, page))
@@ -155,11 +159,12 @@ export function createRoutines(host: SharedHost) {
     if (verdict === "release") {
       release(routine, RELOADED)
     } else if (verdict === "skip") {
-      write(reschedule({ ...routine, lastRunAt: now }, now, now))
+      // An interval goes on from the time that was missed: begun anew each morning, a long one would never be over.
+      write(reschedule({ ...routine, lastRunAt: routine.nextRunAt }, now))
     } else if (verdict !== "wait") {
       dispatch(routine, verdict, now, page)
-    } else if (!routine.running && routine.enabled) {
-      const nextRunAt = nextRunByTheClock(routine, now)
+    } else if (!routine.running && routine.enabled && routine.nextRunAt !== undefined) {
+      const nextRunAt = nextFireByTheClock(routine.schedule, routine.nextRunAt, now, routine.lastRunAt) ?? undefined
       if (nextRunAt !== routine.nextRunAt) write({ ...routine, nextRunAt })
     }
   }
@@ -213,6 +218,12 @@ export function createRoutines(host: SharedHost) {
 
 // ---- fields ----
 
+/** Failed runs in a row that switch a routine off. */
+const FAILURE_LIMIT = 3
+
+/** Whoever switches it on has seen to what went wrong before. */
+const SWITCHED_ON = { consecutiveFailures: 0, disabledReason: undefined }
+
 const NOT_RUNNING = { running: false, runningSince: undefined, runningRunId: undefined, runningPage: undefined }
 
 /** What the host alone writes, whatever the page sends. */
@@ -228,16 +239,18 @@ const runStateOf = (stored: Routine | null): RoutineRunState => ({
 
 function finished(routine: Routine, outcome: RoutineFinishPatch): Routine {
   const liveChatId = "liveChatId" in outcome ? outcome.liveChatId : routine.liveChatId
-  const enabled = routine.enabled && !outcome.disable
-  const reasonWhileOff = outcome.disable ? outcome.disableReason || "Stopped." : routine.disabledReason
+  const consecutiveFailures = outcome.ok === false ? (routine.consecutiveFailures ?? 0) + 1 : 0
+  const hasGivenUp = consecutiveFailures >= FAILURE_LIMIT && `Off — ${FAILURE_LIMIT} runs in a row failed.`
+  const reason = outcome.disable ? outcome.disableReason || "Stopped." : hasGivenUp
+  const enabled = routine.enabled && !reason
   return {
     ...routine,
     ...NOT_RUNNING,
     liveChatId: liveChatId || undefined,
     iteration: outcome.iteration ?? routine.iteration ?? 0,
-    consecutiveFailures: outcome.ok === false ? (routine.consecutiveFailures ?? 0) + 1 : 0,
+    consecutiveFailures,
     enabled,
-    disabledReason: enabled ? undefined : reasonWhileOff,
+    disabledReason: enabled ? undefined : reason || routine.disabledReason,
   }
 }
 

@@ -1,6 +1,7 @@
 import type { JsonRecord } from "../../../common/json.ts"
 import type { AutopilotTrigger } from "../../../common/records/autopilot.ts"
-import { nextFireAt } from "../../../common/schedule.ts"
+import { nextFireAt, nextFireByTheClock } from "../../../common/schedule.ts"
+import { readTimeZoneAgain } from "../../timeZone.ts"
 import type { ScreenDriver } from "../screen/driver.ts"
 import { armHotkey } from "./armHotkey.ts"
 import type { TaskTrigger } from "./taskModule.ts"
@@ -20,7 +21,8 @@ export interface ArmedTrigger {
 }
 
 export interface TriggerContext {
-  readonly lastRun: number | undefined
+  /** When it last ran or, before that, when it was made: intervals keep that rhythm. */
+  readonly lastRun: number
   /** `changedAt` is that of a file. */
   readonly fire: (event: TaskEvent, changedAt?: number) => void
   readonly missed?: Missed | undefined
@@ -68,20 +70,18 @@ export function fits(name: string, match: string): boolean {
   return at <= text.length - last.length
 }
 
-function armSchedule(
-  schedule: JsonRecord,
-  lastRun: number | undefined,
-  fire: (event: TaskEvent) => void,
-): ArmedTrigger {
-  let next = nextFireAt(schedule, Date.now(), lastRun)
+function armSchedule(schedule: JsonRecord, lastRun: number, fire: (event: TaskEvent) => void): ArmedTrigger {
+  let last = lastRun
+  let next = nextFireAt(schedule, Date.now(), last)
   let timer: NodeJS.Timeout
   const look = () => {
+    readTimeZoneAgain()
     const now = Date.now()
     if (next !== null && now >= next) {
-      const at = next
-      next = nextFireAt(schedule, now, at)
-      fire({ kind: "schedule", at })
-    }
+      last = next
+      next = nextFireAt(schedule, now, last)
+      fire({ kind: "schedule", at: last })
+    } else if (next !== null) next = nextFireByTheClock(schedule, next, now, last)
     if (next !== null) timer = setTimeout(look, Math.min(LONGEST_WAIT_MS, Math.max(0, next - now))).unref()
   }
   look()

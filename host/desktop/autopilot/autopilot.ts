@@ -139,10 +139,10 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     if (task.triggers.length > 0) task.missed = task.triggers.map(({ missed }) => missed?.())
     for (const trigger of task.triggers) trigger.stop()
     task.triggers = []
-    const { id, approved, lastRun } = task.stored
+    const { id, approved, lastRun, createdAt } = task.stored
     if (!approved || paused) return
     const fire = (event: TaskEvent, changedAt?: number) => queue(id, event, changedAt)
-    const context = { lastRun: lastRun?.at, fire, onChange: tell }
+    const context = { lastRun: lastRun?.at ?? createdAt, fire, onChange: tell }
     task.triggers = task.declared.triggers.map((one, index) =>
       armTrigger(one, screen, { ...context, missed: task.missed[index] }),
     )

@@ -1,9 +1,6 @@
 import type { Routine, RoutineTarget } from "../../../common/records/automation.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"
 
-/** Failed runs in a row that switch a routine off. */
-const ROUTINE_FAILURE_LIMIT = 3
-
 export interface RoutineRefusal {
   readonly status: "stopped" | "failed"
   readonly error: string
@@ -15,7 +12,7 @@ export interface RoutineRefusal {
  * would work in.
  */
 export function refusalOf(routine: Routine, costUsd: number, permissionMode: PermissionMode): RoutineRefusal | null {
-  const { maxRuns, maxUsdTotal, runCount = 1, consecutiveFailures = 0 } = routine
+  const { maxRuns, maxUsdTotal, runCount = 1 } = routine
   if (maxRuns && runCount > maxRuns) {
     return {
       status: "stopped",
@@ -28,13 +25,6 @@ export function refusalOf(routine: Routine, costUsd: number, permissionMode: Per
       status: "stopped",
       error: `Reached its $${maxUsdTotal} spending limit.`,
       disableReason: `Off — it reached its $${maxUsdTotal} spending limit. Raise the limit to continue.`,
-    }
-  }
-  if (consecutiveFailures >= ROUTINE_FAILURE_LIMIT) {
-    return {
-      status: "stopped",
-      error: "Switched off after repeated failures.",
-      disableReason: `Off — ${ROUTINE_FAILURE_LIMIT} runs in a row failed.`,
     }
   }
   if (needsApprovals(permissionMode)) {

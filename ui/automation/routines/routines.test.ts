@@ -10,7 +10,6 @@ const limits = [
   ["the sixth of five runs", { maxRuns: 5, runCount: 6 }, 0, "Finished", "limit of 5 runs"],
   ["money spent", { maxUsdTotal: 2.5 }, 2.5, "Raise the limit", "$2.5 spending limit"],
   ["money left", { maxUsdTotal: 2.5 }, 2.4, undefined, undefined],
-  ["three failures", { consecutiveFailures: 3 }, 0, "3 runs in a row failed", undefined],
   ["approvals that nobody can give", {}, 0, "needs approvals", undefined, "review"],
 ] as const
 

@@ -1,3 +1,6 @@
+import type { Settings } from "../../common/records/settings.ts"
+import { knownTimeZone } from "../../common/timeZone.ts"
+
 const FALLBACK_TIME_ZONES: readonly string[] = [
   "UTC",
   "America/New_York",
@@ -17,8 +20,12 @@ const FALLBACK_TIME_ZONES: readonly string[] = [
   "Australia/Sydney",
 ]
 
-/** What leaving the choice to this computer means. */
-export const DETECTED_TIME_ZONE: string = attemptOr("UTC", () => Intl.DateTimeFormat().resolvedOptions().timeZone)
+/** What leaving the choice to this computer means. It changes on a journey. */
+export const detectedTimeZone = (): string => attemptOr("UTC", () => Intl.DateTimeFormat().resolvedOptions().timeZone)
+
+/** Whose clocks scheduled automations go by. */
+export const automationTimeZone = ({ automationTimezone: zone }: Pick<Settings, "automationTimezone">): string =>
+  zone && knownTimeZone(zone) ? zone : detectedTimeZone()
 
 export function listTimeZones(): readonly string[] {
   const known = attemptOr<readonly string[]>([], () => Intl.supportedValuesOf("timeZone"))

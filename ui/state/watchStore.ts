@@ -1,3 +1,4 @@
+import { followTimeZone } from "./followTimeZone.ts"
 import { offerToRunRoutines } from "./offerToRunRoutines.ts"
 import { keepTerminals } from "./resumeTerminals.ts"
 import { isWorthSaving, scheduleStateSave } from "./saving/schedule.ts"
@@ -12,5 +13,6 @@ export function watchStore(state: AppStore, before: AppStore): void {
   if (state.chats !== before.chats) scheduleChatSync()
   followSignIn(state, before)
   offerToRunRoutines(state, before)
+  if (state.settings !== before.settings) void followTimeZone(state)
   keepTerminals(state, before)
 }

@@ -5,7 +5,7 @@ import { workflowTag } from "../../../common/workflows.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { ServerCallError } from "../callServer.ts"
-import { DETECTED_TIME_ZONE } from "../timeZones.ts"
+import { detectedTimeZone } from "../timeZones.ts"
 import { isoTime } from "./isoTime.ts"
 import { competitorWatch, revenueDigest } from "./workflows.ts"
 
@@ -13,7 +13,7 @@ function demoRoutineDefaults(partial: Partial<StoredCloudRoutine>): StoredCloudR
   const routine = {
     ...blankAutomation,
     id: `routine_${nanoid(8)}`,
-    timezone: DETECTED_TIME_ZONE,
+    timezone: detectedTimeZone(),
     trigger_kind: "schedule",
     schedule_type: "weekly",
     weekdays: [0],

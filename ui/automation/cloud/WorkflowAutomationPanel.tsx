@@ -1,11 +1,12 @@
 import "./cloud.css"
 import { ChevronDown, Play, Trash2 } from "lucide-react"
 import { type ReactNode, useState } from "react"
+import { automationTimeZone } from "../../account/timeZones.ts"
 import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { AutomationFields } from "./AutomationFields.tsx"
 import { isByHand, runBlocker, saveBlocker, statusLine } from "./automationForm.ts"
-import { automationContext, holdsOlderSteps, resolveTimezone } from "./cloudRoutine.ts"
+import { automationContext, holdsOlderSteps } from "./cloudRoutine.ts"
 import { type AutomationOwner, useAutomation } from "./useAutomation.ts"
 
 interface WorkflowAutomationPanelProps extends AutomationOwner {
@@ -17,7 +18,7 @@ interface WorkflowAutomationPanelProps extends AutomationOwner {
 export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomationPanelProps) {
   const { automation, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove } =
     useAutomation(owner)
-  const timezone = useAppStore((state) => resolveTimezone(state.settings.automationTimezone))
+  const timezone = useAppStore((state) => automationTimeZone(state.settings))
   const [isOpen, setIsOpen] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
   const now = Date.now()

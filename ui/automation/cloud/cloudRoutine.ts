@@ -8,9 +8,8 @@ import type {
 } from "../../../common/records/automation.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { clampInterval } from "../../../common/schedule.ts"
-import { knownTimeZone } from "../../../common/timeZone.ts"
 import { workflowRunTag, workflowTag, workflowTagOf } from "../../../common/workflows.ts"
-import { DETECTED_TIME_ZONE } from "../../account/timeZones.ts"
+import { automationTimeZone } from "../../account/timeZones.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 /** What the server cannot look up itself. */
@@ -27,11 +26,8 @@ export const automationContext = ({
 }: Pick<WorkspaceState, "models" | "orAllModels" | "settings">): AutomationContext => ({
   models,
   orAll: orAllModels,
-  timezone: resolveTimezone(settings.automationTimezone),
+  timezone: automationTimeZone(settings),
 })
-
-export const resolveTimezone = (zone: string | undefined): string =>
-  zone && knownTimeZone(zone) ? zone : DETECTED_TIME_ZONE
 
 // ---- models ----
 

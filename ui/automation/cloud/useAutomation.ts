@@ -4,6 +4,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
 import type { Unsaved } from "../../../common/records/workspace.ts"
 import { callServer } from "../../account/callServer.ts"
+import { automationTimeZone } from "../../account/timeZones.ts"
 import { useAppStore } from "../../state/store.ts"
 import { automationKey, type FormKey, shownForm } from "../../state/unsaved/unsaved.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
@@ -17,7 +18,7 @@ import {
   isByHand,
   runBlocker,
 } from "./automationForm.ts"
-import { automationContext, resolveTimezone, routineForWorkflow, routinesForWorkflow } from "./cloudRoutine.ts"
+import { automationContext, routineForWorkflow, routinesForWorkflow } from "./cloudRoutine.ts"
 
 export interface AutomationOwner {
   readonly workflow: Workflow
@@ -150,7 +151,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   return { automation: held, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove }
 }
 
-const timezone = (): string => resolveTimezone(useAppStore.getState().settings.automationTimezone)
+const timezone = (): string => automationTimeZone(useAppStore.getState().settings)
 
 const typedInto = (key: FormKey) => useAppStore.getState().unsaved[key] as Unsaved<AutomationForm> | undefined
 

@@ -1,3 +1,4 @@
+import { isSame } from "../../../common/isSame.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import { SectionLabel, Toggle } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -6,7 +7,7 @@ import { NumberField } from "../fields/NumberField.tsx"
 import { TextField } from "../fields/TextField.tsx"
 import { UncountedCost } from "../fields/UncountedCost.tsx"
 import { choiceOf } from "../routines/routineCost.ts"
-import { describeSchedule, formatRunTime } from "../schedule/describeSchedule.ts"
+import { describeSchedule, formatRunTime, nextScheduledRun } from "../schedule/describeSchedule.ts"
 import { HowItRuns } from "./HowItRuns.tsx"
 import { usualNotesFile } from "./newRoutineDraft.ts"
 import { RoutineTargetPicker } from "./RoutineTargetPicker.tsx"
@@ -67,7 +68,7 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
         <ScheduleFields
           schedule={schedule}
           enabled={enabled}
-          lastRunAt={stored.lastRunAt}
+          next={nextRunOf(draft, stored)}
           onChange={(fields) => patch({ schedule: { ...schedule, ...fields } })}
         />
         <Toggle
@@ -119,6 +120,12 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
     </div>
   )
 }
+
+/** The host knows the next run of what it has stored. */
+const nextRunOf = ({ schedule, enabled }: Routine, stored: Routine): number | null =>
+  enabled && stored.nextRunAt && isSame(schedule, stored.schedule)
+    ? stored.nextRunAt
+    : nextScheduledRun(schedule, Date.now(), stored.lastRunAt)
 
 const armedText = ({ nextRunAt }: Routine): string =>
   nextRunAt ? `Next run ${formatRunTime(nextRunAt)}` : "Save to arm the schedule."

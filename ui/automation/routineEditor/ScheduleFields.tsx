@@ -10,7 +10,6 @@ import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
 import {
   formatRunTime,
   intervalUnitMinutes,
-  nextScheduledRun,
   scheduleIntervalMinutes,
   splitIntervalMinutes,
 } from "../schedule/describeSchedule.ts"
@@ -30,13 +29,12 @@ type Change = (fields: Partial<RoutineSchedule>) => void
 interface ScheduleFieldsProps {
   schedule: RoutineSchedule
   enabled: boolean
-  lastRunAt: number | undefined
+  next: number | null
   onChange: Change
 }
 
-export function ScheduleFields({ schedule, enabled, lastRunAt, onChange }: ScheduleFieldsProps) {
+export function ScheduleFields({ schedule, enabled, next, onChange }: ScheduleFieldsProps) {
   const { repeat, weekdays, dates = [], dayOfMonth = 1 } = schedule
-  const next = nextScheduledRun(schedule, Date.now(), lastRunAt)
   return (
     <>
       <div className="line">

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../common/failure.ts"
+import type { HostResult } from "../../../common/records/account.ts"
 import type {
   Routine,
   RoutineDueEvent,
@@ -10,7 +11,7 @@ import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { getBridge } from "../../bridge.ts"
 import { isCostCounted } from "../../models/countedCost.ts"
 import { addHelperCost, costOfChat } from "../../state/chatCost.ts"
-import { quietly, wait } from "../../state/quietly.ts"
+import { answered, quietly, wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { turnEnded } from "../../state/turnDrivers.ts"
 import { userStoppedChats } from "../../state/turns.ts"
@@ -26,6 +27,7 @@ const MAX_OUTPUT_CHARS = 2_000
 const CHAT_IDLE_TIMEOUT_MS = 60 * 60_000
 const HANDOVER_TIMEOUT_MS = 15 * 60_000
 const STOPPED_TURN_MS = 2_000
+const STORE_AGAIN_MS = 5_000
 
 type Report = (fields: Partial<RoutineRun>) => Promise<void>
 
@@ -36,7 +38,9 @@ type Report = (fields: Partial<RoutineRun>) => Promise<void>
 export async function runLocalRoutine({ routine, runId, trigger }: RoutineDueEvent): Promise<void> {
   const host = getBridge()?.routines
   const report: Report = async (fields) => {
-    await quietly(host?.record?.({ id: runId, routineId: routine.id, ...fields }))
+    const record = () => host?.record?.({ id: runId, routineId: routine.id, ...fields })
+    if (fields.endedAt) await untilStored(record)
+    else await quietly(record())
   }
   let outcome: RoutineFinishPatch
   try {
@@ -45,8 +49,14 @@ export async function runLocalRoutine({ routine, runId, trigger }: RoutineDueEve
     await report({ status: "failed", endedAt: Date.now(), error: messageOf(error) })
     outcome = { ok: false }
   }
-  await quietly(host?.finish?.(routine.id, outcome))
+  // It is refused only when the routine has been deleted meanwhile.
+  await untilStored(() => host?.finish?.(routine.id, outcome).then(() => undefined))
   await useAppStore.getState().loadRoutines()
+}
+
+/** The disk may be full for a while, and a routine whose run has no end runs no more. */
+async function untilStored(store: () => Promise<HostResult | undefined> | undefined): Promise<void> {
+  while ((await answered(store()))?.ok === false) await wait(STORE_AGAIN_MS)
 }
 
 async function refuse(routine: Routine, report: Report): Promise<RoutineFinishPatch | null> {

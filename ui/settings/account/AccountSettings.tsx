@@ -1,6 +1,6 @@
 import "./account.css"
 import { useEffect, useState } from "react"
-import { DETECTED_TIME_ZONE } from "../../account/timeZones.ts"
+import { detectedTimeZone } from "../../account/timeZones.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { Button, LoadingState, Notice, TitledBlock } from "../../kit/index.ts"
 import { views } from "../../shell/views.ts"
@@ -38,7 +38,7 @@ export function AccountSettings() {
           <h3 className="field-name">Time zone</h3>
           <TimeZonePicker
             value={timeZone}
-            detected={DETECTED_TIME_ZONE}
+            detected={detectedTimeZone()}
             onChange={(next) => patchSettings({ automationTimezone: next })}
           />
         </div>

@@ -1,6 +1,7 @@
 import { getBridge } from "../../bridge.ts"
 import { applyCliModelCatalog } from "../../models/engines.ts"
 import { normalizeOpenRouterModels } from "../../models/modelRows.ts"
+import { followTimeZone } from "../followTimeZone.ts"
 import { quietly } from "../quietly.ts"
 import { pageService } from "../services.ts"
 import type { GetState, SetState } from "../slice.ts"
@@ -8,6 +9,7 @@ import { installChatSyncTriggers } from "../sync/triggers.ts"
 
 const SHARED_CHATS_PERIOD_MS = 30_000
 const CLOUD_PULL_PERIOD_MS = 60_000
+const TIME_ZONE_LOOK_MS = 60_000
 const ACCOUNT_REFRESH_MS = 120_000
 
 /** Loads, side by side and without anybody waiting, what the screens list. What fails stays as it was. */
@@ -24,6 +26,8 @@ export function loadFeatures(set: SetState, get: GetState): void {
 /** Starts what works on the chats by itself, and so needs all of them. */
 export function startBackgroundWork(get: GetState): void {
   void get().loadRoutines()
+  void followTimeZone(get())
+  setInterval(() => void followTimeZone(get()), TIME_ZONE_LOOK_MS)
 
   installChatSyncTriggers(get)
   // It begins with a sync of the user's own chats.

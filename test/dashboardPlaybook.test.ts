@@ -25,7 +25,7 @@ function generate(file: string, content: string | Uint8Array) {
   return { page, said, columns: Object.fromEntries(columns.map(({ name, kind, values }) => [name, [kind, ...values]])) }
 }
 
-const births = [29, 30, 52, 67, 71, 88, 10]
+const births = [52, 67, 71, 88, 10]
 const tables = [
   [
     "German",
@@ -57,9 +57,8 @@ const tables = [
   ],
   [
     "business program's",
-    `Day,Booked,Net,Text\n${Array.from({ length: 13 }, (_, i) => `26/01/${i + 10},202601${i + 10},${i ? i : "-"},a\n`).join("")}`,
+    `Booked,Net,Text\n${Array.from({ length: 13 }, (_, i) => `202601${i + 10},${i ? i : "-"},a\n`).join("")}`,
     {
-      Day: ["date", ...Array.from({ length: 13 }, (_, i) => `2026-01-${i + 10}`)],
       Booked: ["date", ...Array.from({ length: 13 }, (_, i) => `2026-01-${i + 10}`)],
       Net: ["number", null, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12],
     },
@@ -67,26 +66,15 @@ const tables = [
   [
     "subtotalled",
     // The sums are those of the numbers before they were rounded.
-    "Region;Text;Net\nNorth;a;1,50\nNorth;a;2\nTotal Wine;b;3\nNorth total;;6,52\nSouth;b;4\nSouth total;;4\nTotal;;10,52\n",
-    { Region: ["text", "North", "North", "Total Wine", "South"], Net: ["number", 1.5, 2, 3, 4] },
-  ],
-  [
-    "pivot",
-    "Region;Text;Net\nNorth;a;15\n;b;20\nNorth Result;;35\nSouth;a;40\nSouth Result;;40\nWest;a;7\n;b;9\nWest Result;;16\nTotal Result;;91\n",
-    { Region: ["text", "North", null, "South", "West", null], Net: ["number", 15, 20, 40, 7, 9] },
-  ],
-  [
-    "compact pivot",
-    "Μήνας,Net,Text\nQ1,335,\nJan,115,a\nFeb,220,a\nQ2,140,\nMar,85,a\nApr,55,a\nΣύνολο,475,\n",
-    { Net: ["number", 115, 220, 85, 55] },
+    "Region;Text;Net\nNorth;a;1,50\nNorth;a;2\nTotal Wine;b;3\nSubtotal;;6,52\nSouth;b;4\nSouth;b;5\nSubtotal;;9\nTotal;;15,52\n",
+    { Region: ["text", "North", "North", "Total Wine", "South", "South"], Net: ["number", 1.5, 2, 3, 4, 5] },
   ],
   [
     "Swedish plan's",
-    `Saldo;1.000,00\nDay;Net;Hours;Text\n${Array.from({ length: 12 }, (_, i) => `01.06.${i + 24};${i ? `${i},50 kr` : "?"};8:30:00;a\n`).join("")}`,
+    `Saldo;1.000,00\nDay;Net;Text\n${Array.from({ length: 12 }, (_, i) => `01.06.${i + 24};${i ? `${i},50 kr` : "?"};a\n`).join("")}`,
     {
       Day: ["date", ...Array.from({ length: 12 }, (_, i) => `20${i + 24}-06-01`)],
       Net: ["number", null, ...Array.from({ length: 11 }, (_, i) => i + 1.5)],
-      Hours: ["number", ...Array(12).fill(8.5)],
     },
   ],
   [
@@ -95,25 +83,15 @@ const tables = [
     { Day: ["date", ...Array.from({ length: 15 }, (_, i) => `20${i + 10}-03-01`)] },
   ],
   [
-    "monthly, year-first",
-    "Day,Net,Text\n23/10/01,1,a\n23/11/01,2,a\n23/12/01,3,a\n24/01/01,4,a\n24/02/01,5,a\n",
-    { Day: ["date", "2023-10-01", "2023-11-01", "2023-12-01", "2024-01-01", "2024-02-01"] },
-  ],
-  [
     "bank's",
     "Day,Payee,Text,Net\n2026-01-02,Shell,a,50\n2026-01-03,Total,a,50\n2026-01-04,Aldi,a,20\nTotal,,,120\n",
     { Payee: ["text", "Shell", "Total", "Aldi"], Net: ["number", 50, 50, 20] },
   ],
   ["Brazilian", "Text;Net\na;R$ 1.234,56\na;R$ 12,50\nb;R$ 7,25\n", { Net: ["number", 1234.56, 12.5, 7.25] }],
   [
-    "caller's",
-    "Hour,Duration,Text\n08:00,3:27,a\n09:00,32:09,a\n10:00,0:36,a\n",
-    { Hour: ["text", "08:00", "09:00", "10:00"], Duration: ["number", 3.45, 32.15, 0.6] },
-  ],
-  [
     "club's",
     `Born,Text\n${births.map((year) => `11/24/${year},a\n`).join("")}`,
-    { Born: ["date", ...births.map((year) => `${year > new Date().getFullYear() % 100 ? 19 : 20}${year}-11-24`)] },
+    { Born: ["date", ...births.map((year) => `${year > 50 ? 19 : 20}${year}-11-24`)] },
   ],
 ] as const
 
@@ -124,6 +102,18 @@ for (const [name, table, expected] of tables) {
     assert.equal(columns.Text![0], "category")
   })
 }
+
+test("times and dates count as dashboard.json says", () => {
+  const columns = { Day: { date: "ymd" }, Call: { time: "m:s" }, Work: { time: "h:m" }, Start: { time: "clock" } }
+  writeFileSync(join(folder, "dashboard.json"), JSON.stringify({ columns, table: Object.keys(columns) }))
+  const table = "Day,Call,Work,Start\n23/10/01,3:27,8:30:00,08:00\n23/11/01,32:09,7:15,09:00\n"
+  assert.deepEqual(generate("calls.csv", table).columns, {
+    Day: ["date", "2023-10-01", "2023-11-01"],
+    Call: ["number", 3.45, 32.15],
+    Work: ["number", 8.5, 7.25],
+    Start: ["category", "08:00", "09:00"],
+  })
+})
 
 test("the first proposal adds up amounts and not the balance beside them, by days where there are few months", () => {
   generate("account.csv", "Day,Balance,Net\n1.6.26,100,50\n2.6.26,93,-7\n3.6.26,105,12\n5.6.26,96,-9\n9.6.26,97,1\n")
@@ -175,18 +165,24 @@ test("what is left out or may be wrong is said", () => {
   assert.include(lists, "B: '13,750' could be read in two ways")
   assert.include(lists, "C: most values are numbers, such as '7 kg', but the column counts as text")
   rmSync(join(folder, "dashboard.json"))
-  const times = said("Duration,Hours,Step\n3:27,8:00,Step 0.1\n4:09,7:00,Step 0.2\n")
-  assert.include(times, `Duration: '4:09' is read as minutes and seconds; set "time" to "h:m" if that is wrong`)
-  assert.include(times, `Hours: '8:00' is read as a number of hours; set "time" to "clock"`)
+  const times = said("Time,Born,Step\n28:30,1/2/70,Step 0.1\n31:09,3/4/71,Step 0.2\n")
+  assert.include(times, `Time: '28:30' counts as text. To add such times up, set "time" to "h:m"`)
+  assert.include(times, "Born: '1/2/70' is read as 1970-01-02")
   assert.notInclude(times, "Step:")
   rmSync(join(folder, "dashboard.json"))
-  assert.include(said("A,B\nSales,9\nFees,3\nTotal revenue,12\nRent,-5\n"), "rows that look like totals")
+  assert.include(
+    said("Department,Staff\nSales,12\nIT,8\nHR,3\nAll,23\n"),
+    "may sum up others. Take those out that do (1): 'All, 23'",
+  )
+  rmSync(join(folder, "dashboard.json"))
+  const gaps = said("Region,Shop,Net\nNorth,a,1\nNorth,b,2\nNorth,,3\nSouth,c,4\nSouth,d,5\nSouth,,9\n")
+  assert.include(gaps, "Take those out that do (2): 'South, 9 / North, 3'")
   writeFileSync(join(folder, "dashboard.json"), '{"figures": [{"label": "Sum", "column": "A"}]}')
   assert.throws(() => said("A,B\na,1\nb,2\n"), /needs a column of numbers/)
 })
 
 test("titles that were written for another table are named", () => {
   const table = "Region,Sum\nNorth,1\nNorth,2\n"
-  assert.notInclude(generate("sales_2025.csv", table).said, "!")
+  assert.notInclude(generate("sales_2025.csv", table).said, "was written for")
   assert.include(generate("costs_2026.csv", table).said, "! dashboard.json was written for sales_2025.csv.")
 })

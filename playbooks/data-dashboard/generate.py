@@ -275,10 +275,6 @@ class Minutes(float):
     form = "minutes"
 
 
-class DayTime(str):
-    """A time of a workbook, which is sure to begin with the hours."""
-
-
 SUMMARY = re.compile(r"(?:SUM|SUBTOTAL|AGGREGATE|AVERAGE|COUNT|COUNTA|MIN|MAX|MEDIAN)\((?:\d+,){0,2}([^()]+)\)", re.I)
 
 
@@ -326,7 +322,7 @@ def shown_as(form, value, first_day):
         return first_day + datetime.timedelta(days=value)
     if form == "time":
         time = (first_day + datetime.timedelta(seconds=round(value * 86400))).time()
-        return DayTime(time.isoformat("seconds" if time.second else "minutes"))
+        return time.isoformat("seconds" if time.second else "minutes")
     if form == "hours":
         return Hours(round(value * 24, 8))
     if form == "percent":
@@ -363,18 +359,8 @@ def column_number(reference):
 # ---- what the columns hold ----
 
 def read_columns(names, rows, hints):
-    has_projects = bool(PROJECTS & set(re.findall(r"\w+", " ".join(names).lower())))
-    common = {"table_decimal": decimal_of_table(rows), "has_clocks": has_clocks(rows), "has_projects": has_projects}
+    common = {"table_decimal": decimal_of_table(rows)}
     return [Column(name, [row[i] for row in rows], {**common, **hints.get(name, {})}) for i, name in enumerate(names)]
-
-
-def has_clocks(rows):
-    """Whether the rows have times of day from and to which something lasted, beside its length."""
-    def is_clock(column):
-        times = [TIME.fullmatch(cell.strip()) for cell in column if isinstance(cell, str) and cell.strip()]
-        return sum(bool(time) and int(time[2]) < 24 for time in times) > len(times) * 0.9
-
-    return sum(map(is_clock, zip(*rows[:1000]))) > 2
 
 
 def brief(value):
@@ -392,7 +378,10 @@ class Column:
         repeated = [place for place, cell in enumerate(cells) if isinstance(cell, Again)]
         cells = [cell.value if isinstance(cell, Again) else cell for cell in cells]
         texts = [None if is_gap(cell) else INVISIBLE.sub("", cell).strip() if isinstance(cell, str) else cell for cell in cells]
-        texts = self.as_lengths(texts, hints, any(isinstance(cell, DayTime) for cell in cells))
+        times = [TIME.fullmatch(cell) if isinstance(cell, str) else None for cell in texts]
+        example = next((time[0] for time in times if time), None)
+        if hints.get("time", "clock") != "clock":
+            texts = [length_of(time, hints["time"]) if time else cell for time, cell in zip(times, texts)]
         filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
         readers = [("number", number_reader), ("date", date_reader)]
@@ -422,54 +411,16 @@ class Column:
             self.notes.clear()
         self.values = [None if cell is None else text_of(cell) for cell in texts]
         self.kind = "category" if len(set(self.values)) <= max(2, min(MAX_CHOICES, len(cells) // 2)) else "text"
+        if "time" not in hints and sum(map(bool, times)) > len(filled) / 2:
+            self.notes.append(
+                f"{example!r} counts as text. To add such times up, set \"time\" to \"h:m\" for hours and minutes, or to \"m:s\" for minutes and seconds"
+            )
         # The letters beside a number are a unit when most values have them.
         beside = Counter(re.sub(r"[\d\s.,٫'’+−-]", "", text) for text in self.values if text and AMOUNT.fullmatch(text))
         unit, count = beside.most_common(1)[0] if beside else ("", 0)
         if count > len(filled) / 2:
             example = next(text for text in self.values if text and AMOUNT.fullmatch(text) and unit in text)
             self.notes.append(f"most values are numbers, such as {example!r}, but the column counts as text. Clean it to count with it")
-
-    def as_lengths(self, texts, hints, is_sure):
-        """Reads 8:30 as a length of time, unless it is a time of day."""
-        times = [TIME.fullmatch(cell) if isinstance(cell, str) else None for cell in texts]
-        known = [time for time in times if time]
-        if len(known) <= sum(cell is not None for cell in texts) / 2:
-            return texts
-        way = hints.get("time") or self.way_of(known, is_sure or hints["has_clocks"], hints["has_projects"])
-        if way == "clock":
-            return texts
-
-        def length(time):
-            hours = int(time[2]) + int(time[3]) / 60 + int(time[4] or 0) / 3600
-            hours = -hours if time[1] else hours
-            if way == "h:m":
-                return Hours(round(hours, 8))
-            return Minutes(round(hours * 60 if time[4] else hours, 8))
-
-        return [length(time) if time else cell for time, cell in zip(times, texts)]
-
-    def way_of(self, times, is_sure, has_projects):
-        """Whether times such as 8:30 are those of a day ("clock"), hours and minutes ("h:m") or minutes and seconds ("m:s")."""
-        words, firsts = self.words(), {int(time[2]) for time in times}
-        says_hours = words & HOURS
-        is_full = all(int(time[3]) == int(time[4] or 0) == 0 for time in times)
-        if max(firsts) < 24 and (not words & (HOURS | LENGTHS) or words & OPENING or (says_hours and is_full and len(firsts) > 12)):
-            return "clock"
-        if says_hours:
-            if is_full and max(firsts) < 24:
-                self.notes.append(f"{times[0][0]!r} is read as a number of hours; set \"time\" to \"clock\" if it is a time of day")
-            return "h:m"
-        short = [time for time in times if not time[4]]
-        is_mixed = len(short) < len(times)
-        # Whoever counts hours often rounds the minutes, and few write 75:30 for more than one.
-        odd = sum(int(time[3]) % 5 > 0 for time in short)
-        if not short or is_sure or words & {"h", "hh"} or any(time[1] or int(time[2]) > 59 for time in short) or not (odd or is_mixed):
-            return "h:m"
-        is_minutes = words & LENGTHS and not has_projects and (is_mixed or odd > len(short) / 2)
-        read, way, other = ("minutes and seconds", "m:s", "h:m") if is_minutes else ("hours and minutes", "h:m", "m:s")
-        example = max(short, key=lambda time: int(time[3]) % 5)[0]
-        self.notes.append(f"{example!r} is read as {read}; set \"time\" to \"{other}\" if that is wrong")
-        return way
 
     def words(self):
         """Those of its name, without "Number of", which counts things."""
@@ -512,12 +463,17 @@ NO_SUM = NAMES | set(
 )
 
 TIME = re.compile(r"([-−])?(\d+):([0-5]\d)(?::([0-5]\d))?")
-LENGTHS = set("dauer duration durée duración durata".split())
-# "Hour" alone is that of the day.
-HOURS = set("hours heures horas ore stunden uren".split())
-# They are worked on for hours. Calls, songs and runs last minutes.
-PROJECTS = set("aufgabe progetto project projekt projet proyecto task".split())
-OPENING = set("apertura closing opening ouverture".split())
+
+
+def length_of(time, way):
+    """8:30 as a number: of hours, or of minutes when it is written with seconds."""
+    hours = int(time[2]) + int(time[3]) / 60 + int(time[4] or 0) / 3600
+    hours = -hours if time[1] else hours
+    if way == "h:m":
+        return Hours(round(hours, 8))
+    return Minutes(round(hours * 60 if time[4] else hours, 8))
+
+
 # They tell in which direction a text runs.
 INVISIBLE = re.compile("[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]")
 # Letters before one decimal are more likely a name, such as "Step 0.1".
@@ -609,78 +565,27 @@ def number_reader(filled, hints, notes):
 DAY_NUMBER = re.compile(r"((?:19|20)\d\d)(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])")
 
 
-def day_reader(order, dates):
-    """Makes a day of numbers such as (31, 1, 26), which belong to these dates, and None of what is no day."""
-    place = order.index("y")
-    years = {date[place] for date in dates}
-    # Plans go on from 29 to 30, but not for generations, and nobody's birthday lies ahead.
-    if {5, 6, 7, 8} <= {year // 10 for year in years}:
-        turn = datetime.date.today().year % 100 + 1
-    else:
-        turn = next(year for year in itertools.count(30) if year not in years or 29 not in years)
-
-    def day_of(date):
-        year = date[place]
-        century = 0 if year > 99 else 2000 if year < turn else 1900
-        try:
-            return datetime.date(century + year, date[order.index("m")], date[order.index("d")])
-        except ValueError:
-            return None
-
-    return day_of
-
-
-def begins_with_year(parts, usual, notes):
-    """
-    Whether dates such as 26/01/15 begin with the year. The years that a table tells of are near and few, and its rows
-    often follow the days.
-    """
-    written = list(dict.fromkeys(match[0] for match in parts if match and re.fullmatch(r"\d\d.\d\d.\d\d", match[0])))
-    dates = [(int(text[:2]), int(text[3:5]), int(text[6:])) for text in written]
-    readings = [list(map(day_reader(order, dates), dates)) for order in ("ymd", usual)]
-    failed = [reading.count(None) > len(written) * 0.02 for reading in readings]
-    if not written or any(failed):
-        return failed == [False, True]
-    days, others = ([day for day in reading if day] for reading in readings)
-    now = datetime.date.today().year
-
-    def farthest(days):
-        return max((abs(day.year - now) for day in days), default=100)
-
-    def follow(days):
-        return len(days) > 4 and (days == sorted(days) or days == sorted(days, reverse=True))
-
-    nearer, ordered = farthest(others) - farthest(days), follow(days) - follow(others)
-    fewer = len({day.year for day in others}) - len({day.year for day in days})
-    is_likely = (nearer if nearer > 10 or nearer < -5 else ordered or fewer) > 0
-    is_sure = nearer > 60 or nearer < -10 or ordered == (1 if is_likely else -1)
-    # With dots the day nearly always comes first.
-    is_dotted = "." in written[0]
-    is_first = is_likely and (is_sure or not is_dotted)
-    if not is_sure and is_likely >= is_dotted:
-        names = {"ymd": "year", "dmy": "day", "mdy": "month"}
-        read, other = ("ymd", usual) if is_first else (usual, "ymd")
-        notes.append(f"{written[0]!r} is read with the {names[read]} first; set \"date\" to \"{other}\" if the {names[other]} comes first")
-    return is_first
-
-
 def date_reader(filled, hints, notes):
-    parts = [re.match(r"(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})", cell) for cell in filled if isinstance(cell, str)]
-    dates = [tuple(map(int, match.groups())) for match in parts if match]
-    pairs = [date[:2] for date in dates]
+    parts = [re.match(r"(\d{1,2})[./-](\d{1,2})[./-](\d{2,4})(?:\s|$)", cell) for cell in filled if isinstance(cell, str)]
+    dates = [match for match in parts if match]
+    firsts = [int(match[1]) for match in dates]
+    dotted = any("." in match[0] for match in dates)
     order = hints.get("date")
     if not order:
-        dotted = any(isinstance(cell, str) and re.match(r"\d{1,2}\.", cell) for cell in filled)
-        order = "dmy" if dotted or any(first > 12 for first, _ in pairs) else "mdy"
-        if begins_with_year(parts, order, notes):
-            order = "ymd"
-        elif pairs and not dotted and all(max(pair) <= 12 for pair in pairs):
+        order = "ymd" if any(first > 31 for first in firsts) else "dmy" if dotted or any(first > 12 for first in firsts) else "mdy"
+        if dates and order == "mdy" and all(int(match[2]) <= 12 for match in dates):
             notes.append("days and months cannot be told apart; set \"date\" to \"dmy\" if the day comes first")
-    day_of = {one: day_reader(one, dates) for one in ("ymd", "dmy", "mdy")}
-    short = {date: day_of[order](date) for date in dates if date[order.index("y")] < 100}
-    years, now = {day.year for day in short.values() if day}, datetime.date.today().year
-    if years and max(years) > now and (min(years) < 1980 or max(years) > now + 40):
-        notes.append(f"some years may belong to another century: they are read as {min(years)} to {max(years)}. Write them with four digits if that is wrong")
+    # Plans reach some years ahead.
+    latest = datetime.date.today().year + 10
+
+    def day_of(order, numbers):
+        year, month, day = (numbers[order.index(part)] for part in "ymd")
+        if year < 100:
+            year += latest - latest % 100 - (100 if year > latest % 100 else 0)
+        try:
+            return datetime.date(year, month, day).isoformat()
+        except ValueError:
+            return None
 
     def read(cell):
         if isinstance(cell, datetime.datetime):
@@ -696,10 +601,15 @@ def date_reader(filled, hints, notes):
         numbers = [int(part or 1) for part in match.groups()]
         if iso and not match[3] and not 1800 <= numbers[0] < 2200:
             return None  # the number of an article
-        is_year_first = iso or (order == "ymd" and numbers[2] < 100)
-        day = day_of["ymd" if is_year_first else "dmy" if order == "dmy" else "mdy"](numbers)
-        return day and day.isoformat()
+        is_long = numbers[2] > 99
+        return day_of("ymd" if iso else "dmy" if is_long and order == "ymd" else order, numbers)
 
+    short = next((match[0].strip() for match in dates if len(match[3]) == 2), None)
+    if short:
+        notes.append(
+            f"{short!r} is read as {read(short)}, and years of two digits as {latest - 99} to {latest}. Write them with four digits if "
+            "that is wrong, or set \"date\" to \"ymd\" if the year comes first"
+        )
     return read
 
 
@@ -712,143 +622,36 @@ TOTAL_WORDS = (
 )
 TOTAL_SIGNS = "合计|总计|小计|合計|総計|小計|總計|總和|합계|총계|소계|المجموع|الإجمالي|סה\"כ|รวม"
 IS_TOTAL = re.compile(rf"\W*(?:{TOTAL_WORDS}|{TOTAL_SIGNS})\W*", re.I)
-NAMES_TOTAL = re.compile(rf"\b(?:{TOTAL_WORDS})\b|{TOTAL_SIGNS}", re.I)
 
 
 def find_totals(columns, rows, notes):
-    """The places of rows whose numbers are the sum of the rows above them, or of those below, and whose names say nothing else."""
-    numbers = [column for column in columns if column.kind == "number"]
-    if not numbers:
-        return []
+    """
+    The places of rows whose only name is a word for a total, and whose numbers are the sum of those above them. Others
+    that may be totals are shown to whoever reads the notes.
+    """
+    counted = [column.values for column in columns if column.adds_up()]
+    found, start = [], 0
+
+    def sums_up(place, first):
+        for values in counted:
+            parts = [values[one] for one in range(first, place) if one not in found and values[one] is not None]
+            # Each part may have been rounded.
+            if values[place] and len(parts) > 1 and math.isclose(values[place], math.fsum(parts), rel_tol=1e-9, abs_tol=0.005 * (len(parts) + 1)):
+                return True
+        return False
+
+    for place, row in enumerate(rows):
+        names = [cell for cell, column in zip(row, columns) if not is_gap(cell) and column.kind != "number"]
+        if len(names) == 1 and isinstance(names[0], str) and IS_TOTAL.fullmatch(names[0]) and (sums_up(place, start) or sums_up(place, 0)):
+            found.append(place)
+            start = place + 1
     usual = [place for place, column in enumerate(columns) if column.gaps < len(rows) * 0.6]
-
-    def role(place):
-        row = rows[place]
-        names = [cell for cell, column in zip(row, columns) if isinstance(cell, str) and cell.strip() and (column.kind != "number" or column.values[place] is None)]
-        others = [name for name in names if not IS_TOTAL.fullmatch(name)]
-        if len(others) < len(names):
-            has_number = any(column.form == "name" and column.values[place] is not None for column in numbers)
-            return "entry" if others or has_number or any(isinstance(cell, datetime.datetime) for cell in row) else "total"
-        has_gap = any(is_gap(row[column]) for column in usual)
-        if (has_gap or len(names) == 1) and any(len(name) < 80 and NAMES_TOTAL.search(name) for name in names):
-            return "perhaps"
-        return "nameless" if has_gap and not names and not any(isinstance(cell, datetime.datetime) for cell in row) else None
-
-    places = [place for place in range(len(rows)) if any(column.values[place] is not None for column in numbers)]
-    roles = {place: role(place) for place in places}
-    # Customers and shops may be called "Total" too. Where sums are, every row belongs to one.
-    entries = {place for place in places if roles[place] == "entry"}
-    sums = entries | {place for place in places if roles[place] == "total"}
-    are_sums = any(entries | {order[-1]} <= sums_among(order, sums, roles, numbers) for order in (places, places[::-1]) if entries)
-    roles.update(dict.fromkeys(entries, "total" if are_sums else None))
-    found = closing_totals(places, roles, numbers) or closing_totals(places[::-1], roles, numbers)
-    suspects = set()
-    if places[-1:] != sorted(found)[-1:]:
-        gapped = [place for place in places if any(is_gap(rows[place][column]) for column in usual)]
-        suspects = sums_whatever_they_are_called(places, gapped, numbers)
-        # Data may happen to add up, but then the same names stand in other rows.
-        texts = [[(i, row[i]) for i, column in enumerate(columns) if column.kind != "number" and not is_gap(row[i])] for row in rows]
-        others = {text for place in places if place not in suspects for text in texts[place]}
-        if len(suspects) > 2 and all(texts[place] and not others & set(texts[place]) for place in suspects):
-            found, suspects = suspects, set()
-    named = sorted(sums - found)
-    if named:
-        examples = sample([rows[place] for place in named])
-        notes.append(f"rows that are called a total count like the others, since they are not the sum of those above ({len(named):,}): {examples}")
-    perhaps = {place for place in places if roles[place] == "perhaps" and place not in found}
-    if perhaps and sums_among(places, perhaps | found, roles, numbers, roughly=True) >= perhaps:
-        suspects |= perhaps
-    elif not found and not named:
-        suspects = closing_sum(places, numbers) or suspects
-    if suspects:
-        examples = sample([rows[place] for place in sorted(suspects)])
-        notes.append(f"rows that look like totals of others count like them. Take them out if they are, and subtotals too ({len(suspects):,}): {examples}")
-    return sorted(found)
-
-
-def sums_whatever_they_are_called(places, gapped, columns):
-    """Several rows that are exact sums of the blocks beside them. No name is needed to know them when the outermost row is one."""
-    roles = dict.fromkeys(gapped, "gapped")
-    # Pivot tables may write the sums above their blocks, and that of all below.
-    for order in (places, places[::-1], places[-2::-1]):
-        for candidates in (gapped, places):
-            found = sums_among(order, set(candidates), roles, columns)
-            if len(found) > 1 and order[-1] in found:
-                rest = [place for place in places if place not in found]
-                return found | sums_among(rest, set(rest[-1:]), roles, columns)
-    return set()
-
-
-def closing_sum(places, columns):
-    """A row near the end that is the sum or the mean of all above it, and what follows, such as a tax."""
-    for start in range(max(4, len(places) - 4), len(places)):
-        place, is_last = places[start], start == len(places) - 1
-        filled = [column.values for column in columns if column.adds_up() and column.values[place]]
-        parts = [[values[one] for one in places[:start] if values[one]] for values in filled]
-
-        def is_sum(times):
-            return all(
-                len(some) > 2 + times and abs(values[place]) > max(map(abs, some)) and math.isclose(values[place] * times, math.fsum(some), rel_tol=1e-9)
-                for values, some in zip(filled, parts)
-            )
-
-        are_means = all(
-            len(some) > 3 and values[place] not in some and math.isclose(values[place], math.fsum(some) / len(some), abs_tol=0.005)
-            for values, some in zip(filled, parts)
-        )
-        # With sums of parts among them, all others add up to a multiple of the last.
-        if filled and (are_means or any(map(is_sum, (1, 2, 3) if is_last else (1,)))):
-            return set(places[start:])
-    return set()
-
-
-def closing_totals(order, roles, columns):
-    """The rows that are called a total and are one, and the last row if it is one beside them."""
-    totals = {place for place in order if roles[place] == "total"}
-    found = sums_among(order, totals | {place for place in order[-1:] if roles[place]}, roles, columns)
-    return found if totals <= found else found & totals
-
-
-def rounding_of(column, roughly):
-    """By how much a number may differ from the computed one that it was written for."""
-    decimals = max((len(f"{value:.6f}".rstrip("0").partition(".")[2]) for value in column.values if value is not None), default=0)
-    return 0.5 * 10**-decimals if 0 < decimals < 5 or roughly else 0
-
-
-def is_sum(total, parts, size, rounding):
-    return math.isclose(total, parts, rel_tol=1e-6, abs_tol=max(size * 1e-12, rounding))
-
-
-def sums_among(order, candidates, roles, columns, roughly=False):
-    """Each total closes a block of rows, and a later one may be the sum of several blocks."""
-    width = range(len(columns))
-    sums, parts, sizes = [0.0] * len(columns), [0] * len(columns), [0.0] * len(columns)
-    starts, found, longest = [(sums[:], parts[:])], set(), 0
-    summed = [column.adds_up() for column in columns]
-    roundings, most = [rounding_of(column, roughly) for column in columns], 0.1 if roughly else 0.01
-    for place in order:
-        row = [column.values[place] for column in columns]
-        if place in candidates:
-            for start, count in [*starts[:-100:-1], starts[0]]:
-                fits = [row[i] is not None and is_sum(row[i], sums[i] - start[i], sizes[i], min(roundings[i] * (parts[i] - count[i] + 1), abs(row[i]) * most)) for i in width]
-                block = max((parts[i] - count[i] for i in width if fits[i] and row[i]), default=0)
-                if block and (roles.get(place) == "total" or all(fits[i] or row[i] is None or not summed[i] for i in width)):
-                    break
-            else:
-                block = 0
-            # One that looks like all others may well equal the one above it.
-            if block > (place not in roles):
-                found.add(place)
-                longest = max(longest, block)
-                starts.append((sums[:], parts[:]))
-                continue
-        for i in width:
-            if row[i]:
-                sums[i] += row[i]
-                sizes[i] += abs(row[i])
-                parts[i] += 1
-    # A single row that equals the one above it proves nothing, unless it closes the table.
-    return found if longest > 1 or (found and order[-1] in found and any(roles.get(place) == "total" for place in found)) else set()
+    last = len(rows) - 1
+    doubtful = [place for place, row in enumerate(rows) if place not in found and (place == last or any(is_gap(row[column]) for column in usual))]
+    if doubtful:
+        examples = sample([rows[place] for place in dict.fromkeys([doubtful[-1], *doubtful])])
+        notes.append(f"the last row, and rows with gaps, may sum up others. Take those out that do ({len(doubtful):,}): {examples}")
+    return found
 
 
 # ---- the dashboard ----

@@ -35,7 +35,7 @@ async function withFile(path, use) {
 /** Changes in several paragraphs, from the last to the first, so that their numbers hold. */
 function editsFor(view) {
   const rows = [...view.matchAll(/^ *(\d+)\t(?:\[[^\]]*\] )?(.*)$/gm)].filter(
-    ([, , text]) => text !== "(empty paragraph)",
+    ([, , text]) => !/^\((?:empty paragraph|no text)\)$/.test(text),
   )
   return rows.reverse().flatMap(([, number, text], index) => {
     const paragraph = Number(number)

@@ -52,15 +52,18 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
         record({
           find: text("The wording to replace, as it stands in one paragraph."),
           replace: textOrEmpty('What stands there afterwards; "" deletes it.'),
-          all: flag("Every place instead of the only one."),
+          all: flag("Every place instead of the only one, also in headers and footers."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
           insert_after: text("A new paragraph after that one."),
           insert_before: text("A new paragraph before that one."),
+          like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
           delete: flag("Delete that paragraph."),
         }),
         "Done in order; numbers count in the document as the edits before have left it.",
       ),
-      track_changes: flag("Write the edits as changes that someone can accept or reject."),
+      track_changes: flag(
+        "Write the edits as changes that someone can accept or reject. Default: as the document is set.",
+      ),
       author: text('Who made the changes. Default "Pelmora"; use the user\'s name when you know it.'),
     },
     run({ path, edits, track_changes, author }, context) {
@@ -68,7 +71,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       const place = requireExt(folder.path(path), ".docx", "edit_docx")
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, WORD)
-        const options = { trackChanges: track_changes === true, author }
+        const options = { trackChanges: track_changes, author }
         const { meant, note } = await withOwnKeys(edits, path, context, wordsOf(path))
         const edited = await thread.call("editDocx", [file.fd, meant, options], limitFor(path))
         await writeKnown(context, path, edited.document, file)

@@ -8,7 +8,14 @@ import { readDocx } from "./readDocx.ts"
 /** Made by another program, with a header, a list, a table, a text box, a comment and tracked changes. */
 const agreement = readFileSync(new URL("../fixtures/agreement.docx", import.meta.url))
 
-const wordFile = (body: string) => writeZip([pack("word/document.xml", Buffer.from(`<w:body>${body}</w:body>`))])
+const wordFile = (body: string, others: Readonly<Record<string, string>> = {}) =>
+  writeZip(
+    Object.entries({ "word/document.xml": `<w:body>${body}</w:body>`, ...others }).map(([name, xml]) =>
+      pack(name, Buffer.from(xml)),
+    ),
+  )
+const partOf = (document: Uint8Array, name: string) =>
+  unpack(readZip(document).find((entry) => entry.name === name)!, 1e6).toString()
 const bodyOf = (document: Uint8Array) => openPackage(document).xml.replace(/^<w:body>|<\/w:body>$/g, "")
 
 const run = (text: string, rPr = "") => `<w:r>${rPr}<w:t>${text}</w:t></w:r>`
@@ -19,6 +26,14 @@ const removed = (id: number, text: string, rPr = "") =>
 const added = (id: number, text: string, rPr = "") => `<w:ins w:id="${id}" ${who}>${kept(text, rPr)}</w:ins>`
 const mark = (name: "ins" | "del", id: number) => `<w:pPr><w:rPr><w:${name} w:id="${id}" ${who}/></w:rPr></w:pPr>`
 
+const field = (code: string, result: string) =>
+  `<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText>${code}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r>${result}<w:r><w:fldChar w:fldCharType="end"/></w:r>`
+const control = (properties: string, content: string) =>
+  `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
+const checkbox = (checked: number) =>
+  `<w14:checkbox><w14:checked w14:val="${checked}"/><w14:checkedState w14:val="2612"/><w14:uncheckedState w14:val="2610"/></w14:checkbox>`
+
+const HINT = '<w:rPr><w:rStyle w:val="PlaceholderText"/></w:rPr>'
 const BOLD = "<w:rPr><w:b/></w:rPr>"
 const LIST = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="3"/></w:numPr>'
 const next = "<w:p/>"
@@ -26,9 +41,63 @@ const next = "<w:p/>"
 const silent: readonly [name: string, body: string, edit: DocxEditOp, after: string][] = [
   [
     "a phrase over several runs is replaced in the first of them",
-    `<w:p>${run("Pay in ", BOLD)}${run("Ma")}${run("y now")}</w:p>`,
+    `<w:p>${run("Pay in ")}${run("Ma")}${run("y now")}</w:p>`,
     { find: "in May", replace: "by June" },
-    `<w:p>${kept("Pay by June", BOLD)}${kept("")}${kept(" now")}</w:p>`,
+    `<w:p>${kept("Pay by June")}${kept("")}${kept(" now")}</w:p>`,
+  ],
+  [
+    "it looks like most of the old one",
+    `<w:p>${run("Result:", BOLD)}${run(" sales were good")}</w:p>`,
+    { find: "Result: sales were good", replace: "Gute Zahlen" },
+    `<w:p>${kept("Gute Zahlen")}${kept("", BOLD)}${kept("")}</w:p>`,
+  ],
+  [
+    "a bold name that the new text has too stays bold",
+    `<w:p>${run("The ")}${run("Customer", BOLD)}${run(" pays.")}</w:p>`,
+    { find: "The Customer pays.", replace: "Each Customer must pay." },
+    `<w:p>${kept("Each ")}${run("Customer", BOLD)}${kept(" must pay.")}</w:p>`,
+  ],
+  [
+    "the lines of an address stay lines",
+    "<w:p><w:r><w:t>Anna</w:t><w:br/><w:t>Oslo</w:t></w:r></w:p>",
+    { find: "Anna\nOslo", replace: "Berta\nOslo" },
+    `<w:p><w:r><w:t xml:space="preserve">Berta</w:t><w:br/><w:t>Oslo</w:t></w:r></w:p>`,
+  ],
+  [
+    "a date that Word would fill in again becomes plain text",
+    `<w:p>${run("Oslo, ")}${field(" DATE ", run("3 May"))}</w:p>`,
+    { find: "Oslo, 3 May", replace: "Oslo, 14 May" },
+    `<w:p>${run("Oslo, ")}<w:r></w:r><w:r></w:r><w:r></w:r>${kept("14 May")}<w:r></w:r></w:p>`,
+  ],
+  [
+    "and stays one where other words change",
+    `<w:p>${run("Oslo, ")}${field(" DATE ", run("3 May"))}</w:p>`,
+    { find: "Oslo, 3 May", replace: "Bergen, 3 May" },
+    `<w:p>${kept("Bergen, ")}${field(" DATE ", run("3 May"))}</w:p>`,
+  ],
+  [
+    "the hint of a form becomes an answer",
+    `<w:p>${control("<w:showingPlcHdr/><w:text/>", run("Click here", HINT))}</w:p>`,
+    { find: "Click here", replace: "Anna" },
+    `<w:p>${control("<w:text/>", kept("Anna", "<w:rPr></w:rPr>"))}</w:p>`,
+  ],
+  [
+    "a ticked box is ticked for programs too",
+    `<w:p>${control(checkbox(0), run("☐"))}${run(" Yes")}</w:p>`,
+    { find: "☐ Yes", replace: "☑ Yes" },
+    `<w:p>${control(checkbox(1), kept("☒"))}${run(" Yes")}</w:p>`,
+  ],
+  [
+    "the end of a section stays when its paragraph goes",
+    `<w:p><w:pPr><w:sectPr/></w:pPr>${run("x")}</w:p>${next}`,
+    { paragraph: 0, delete: true },
+    `<w:p><w:pPr><w:sectPr/></w:pPr></w:p>${next}`,
+  ],
+  [
+    "a new paragraph looks like another one when that is asked for",
+    `<w:p><w:pPr><w:jc/></w:pPr>${run("Fees", BOLD)}</w:p>${next}`,
+    { paragraph: 1, insert_after: "Law", like: 0 },
+    `<w:p><w:pPr><w:jc/></w:pPr>${run("Fees", BOLD)}</w:p>${next}<w:p><w:pPr><w:jc/></w:pPr>${kept("Law", BOLD)}</w:p>`,
   ],
   [
     "any white space in the document stands for a blank",
@@ -125,9 +194,9 @@ const tracked: typeof silent = [
   ],
   [
     "a phrase over several runs keeps its looks and its link for when it is rejected",
-    `<w:p>${run("Pay i")}<w:proofErr/>${run("n ")}${run("May ", BOLD)}<w:hyperlink>${run("here now", BOLD)}</w:hyperlink></w:p>`,
-    { find: "in May here", replace: "it" },
-    `<w:p>${kept("Pay ")}${removed(1001, "in ")}${added(1002, "it")}<w:proofErr/>${kept("")}${removed(1003, "May ", BOLD)}${kept("", BOLD)}<w:hyperlink>${removed(1004, "here", BOLD)}${kept(" now", BOLD)}</w:hyperlink></w:p>`,
+    `<w:p>${run("Pay i")}<w:proofErr/>${run("n ")}${run("at ", BOLD)}<w:hyperlink>${run("here now", BOLD)}</w:hyperlink></w:p>`,
+    { find: "in at here", replace: "it" },
+    `<w:p>${kept("Pay ")}${removed(1001, "in ")}${added(1002, "it")}<w:proofErr/>${kept("")}${removed(1003, "at ", BOLD)}${kept("", BOLD)}<w:hyperlink>${removed(1004, "here", BOLD)}${kept(" now", BOLD)}</w:hyperlink></w:p>`,
   ],
   [
     "a word of one's own earlier insertion is written otherwise",
@@ -190,11 +259,66 @@ test.each<[string, Uint8Array, DocxEditOp]>([
   ["a new paragraph", agreement, { paragraph: 3, insert_before: "Both sides can extend it." }],
   ["a deleted paragraph", agreement, { paragraph: 2, delete: true }],
 ])("rejecting gives back the old text, and accepting the new: %s", (_, before, edit) => {
-  const after = editDocx(before, [edit]).document
+  const after = editDocx(before, [edit], { trackChanges: false }).document
   const { document } = editDocx(before, [edit], { trackChanges: true })
   assert.notEqual(textWithout("del", after), textWithout("del", before))
   assert.equal(textWithout("ins", document), textWithout("ins", before))
   assert.equal(textWithout("del", document), textWithout("del", after))
+})
+
+const STYLES =
+  '<w:style w:type="paragraph" w:styleId="H1"><w:name w:val="heading 1"/><w:next w:val="Body"/></w:style><w:style w:type="paragraph" w:styleId="Body"><w:name w:val="Body"/></w:style>'
+const heading = (text: string) => `<w:p><w:pPr><w:pStyle w:val="H1"/></w:pPr>${run(text)}</w:p>`
+const JUSTIFIED = '<w:pPr><w:jc w:val="both"/></w:pPr>'
+
+test.each([
+  ["as it does below others", `<w:p>${JUSTIFIED}${run("Pay.")}</w:p>`, JUSTIFIED],
+  ["in the style that the heading names", "", '<w:pPr><w:pStyle w:val="Body"/></w:pPr>'],
+])("text below a heading looks %s", (_, other, properties) => {
+  const body = heading("Fees") + other + heading("Law")
+  const document = wordFile(body, { "word/styles.xml": STYLES })
+  const { document: edited } = editDocx(document, [{ paragraph: other ? 2 : 1, insert_after: "Ours." }])
+  assert.equal(bodyOf(edited), `${body}<w:p>${properties}${kept("Ours.")}</w:p>`)
+})
+
+const RELATIONS = "word/_rels/document.xml.rels"
+const relation = (id: string, target: string) => `<Relationship Id="${id}" Target="${target}" TargetMode="External"/>`
+const link = (id: string, text: string) => `<w:hyperlink r:id="${id}">${text}</w:hyperlink>`
+const old = `<Relationships>${relation("r1", "mailto:old@a.org")}</Relationships>`
+
+test("a link follows its words when they are an address, and is named when it can't", () => {
+  const document = wordFile(`<w:p>${link("r1", run("old@a.org"))}</w:p>`, { [RELATIONS]: old })
+  const edit = { find: "old@a.org", replace: "new@a.org" }
+  const followed = editDocx(document, [edit])
+  assert.equal(bodyOf(followed.document), `<w:p>${link("link1", kept("new@a.org"))}</w:p>`)
+  assert.include(partOf(followed.document, RELATIONS), relation("link1", "mailto:new@a.org"))
+  const notes = ['edits[0]: the link on "our office" still leads to mailto:old@a.org']
+  assert.deepEqual(editDocx(document, [{ ...edit, replace: "our office" }]).notes, notes)
+})
+
+test("a title that Word takes from the file's properties is changed there too", () => {
+  const CORE = "docProps/core.xml"
+  const binding = '<w:dataBinding w:xpath="/ns1:coreProperties[1]/ns0:title[1]" w:storeItemID="{6C3C}"/>'
+  const body = control(`${binding}<w:text/>`, `<w:p>${run("Old")}</w:p>`)
+  const core = "<cp:coreProperties><dc:creator>Me</dc:creator><dc:title/></cp:coreProperties>"
+  const { document } = editDocx(wordFile(body, { [CORE]: core }), [{ find: "Old", replace: "R&D" }])
+  assert.include(partOf(document, CORE), "<dc:title>R&amp;D</dc:title>")
+  const unknown = editDocx(wordFile(body), [{ find: "Old", replace: "New" }])
+  assert.equal(bodyOf(unknown.document), control("<w:text/>", `<w:p>${kept("New")}</w:p>`))
+  assert.lengthOf(unknown.notes, 1)
+})
+
+test("every place is also in headers, and the document's own setting decides whether changes are tracked", () => {
+  const others = {
+    "word/header1.xml": `<w:hdr><w:p>${run("Heron Ltd")}</w:p></w:hdr>`,
+    "word/settings.xml": "<w:trackRevisions/>",
+  }
+  const document = wordFile(`<w:p>${run("Heron Ltd")}</w:p>`, others)
+  const edits = [{ find: "Heron", replace: "Egret", all: true }]
+  const { applied, document: edited } = editDocx(document, edits)
+  assert.deepEqual(applied, [{ op: "replace", replacements: 2, tracked: true }])
+  assert.include(partOf(edited, "word/header1.xml"), "Egret</w:t></w:r></w:ins>")
+  assert.isFalse(editDocx(document, edits, { trackChanges: false }).applied[0]!.tracked)
 })
 
 test("a real document keeps everything but the edited words, to the byte", () => {
@@ -204,7 +328,7 @@ test("a real document keeps everything but the edited words, to the byte", () =>
     { paragraph: 3, insert_after: "Both sides can extend it." },
     { paragraph: 0, delete: true },
   ]
-  const { document, applied, notes } = editDocx(agreement, edits)
+  const { document, applied, notes } = editDocx(agreement, edits, { trackChanges: false })
   assert.deepEqual(applied, [
     { op: "replace", paragraph: 2, replacements: 1, tracked: false },
     { op: "replace", paragraph: 13, replacements: 1, tracked: false },
@@ -228,7 +352,7 @@ test("a real document keeps everything but the edited words, to the byte", () =>
       .map((entry) => [entry.name, unpack(entry, 1e6).toString("latin1")])
   assert.deepEqual(others(document), others(agreement))
 
-  const once = editDocx(agreement, edits.slice(0, 1)).document
+  const once = editDocx(agreement, edits.slice(0, 1), { trackChanges: false }).document
   const sentence = "<w:t>The fee is 1,200 a month.</w:t>"
   const changed = '<w:t xml:space="preserve">The fee is 1,400 a month.</w:t>'
   assert.equal(openPackage(once).xml, openPackage(agreement).xml.replace(sentence, changed))
@@ -248,5 +372,8 @@ test.each<[DocxEditOp[], string]>([
   [[{ paragraph: 2 }], "edits[0]: an edit needs `find`"],
   [[{ find: "fees of", replace: "" }], "edits[0]: `find` text not found. Text is matched per paragraph"],
   [[{ find: "Project Heron", replace: "" }], "edits[0]: `find` matches 2 places (paragraphs 0, 1). Add `paragraph`"],
-  [[{ find: "\nThe second", replace: "" }], "the matched text spans a tab or line break inside the paragraph"],
+  [
+    [{ find: "\nThe second", replace: "" }],
+    "edits[0]: the matched text spans a tab or line break inside the paragraph",
+  ],
 ])("%j is refused", (edits, sentence) => expect(() => editDocx(agreement, edits)).toThrow(sentence))

@@ -1,10 +1,13 @@
+import { messageOf } from "../../../common/failure.ts"
 import { changed, type Draft, draftOf, draftText, isLast, isRequired, type Place, placesOf } from "./draft.ts"
-import { planInsertion } from "./newParagraph.ts"
-import { openPackage, writePackage } from "./package.ts"
-import { parsePart } from "./paragraphs.ts"
+import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
+import { AUX_PART_RE, DOC_PART, openPackage, PackageTexts } from "./package.ts"
+import { parsePart, SECTION_END } from "./paragraphs.ts"
 import { planReplace } from "./replacement.ts"
-import { planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
-import { findRanges } from "./wording.ts"
+import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
+import { styleBelow } from "./styles.ts"
+import { planUnitEdits, textIn } from "./unitEdits.ts"
+import { findRanges, type TextRange } from "./wording.ts"
 
 /** Replaces wording, or inserts or deletes a paragraph. */
 export interface DocxEditOp {
@@ -14,10 +17,13 @@ export interface DocxEditOp {
   readonly paragraph?: number | undefined
   readonly insert_after?: string | undefined
   readonly insert_before?: string | undefined
+  /** The paragraph that a new one looks like. */
+  readonly like?: number | undefined
   readonly delete?: boolean | undefined
 }
 
 export interface DocxEditOptions {
+  /** As the document is set, when it isn't given. */
   readonly trackChanges?: boolean | undefined
   readonly author?: string | undefined
   readonly date?: Date | undefined
@@ -49,48 +55,86 @@ export function editDocx(
   if (!Array.isArray(edits) || edits.length === 0)
     throw new Error("`edits` must be a non-empty array of edit operations.")
   const pack = openPackage(document)
+  const texts = new PackageTexts(pack)
   const part = parsePart(pack.xml)
   const revision = revisionFor(part, {
-    tracked: options.trackChanges === true,
+    tracked: options.trackChanges ?? isTracking(texts),
     author: (options.author || "Pelmora").slice(0, MAX_AUTHOR),
     date: (options.date ?? new Date()).toISOString().replace(/\.\d+Z$/, "Z"),
   })
   let draft = draftOf(pack.xml, part)
   const applied: AppliedEdit[] = []
-  const notes: string[] = []
+  const notes = new Set<string>()
   for (const [index, edit] of edits.entries()) {
     const label = `edits[${index}]`
-    const edited = applyEdit(draft, edit ?? {}, label, revision)
+    const note = (text: string) => notes.add(`${label}: ${text}`)
+    const edited = applyEdit(draft, edit ?? {}, { label, revision, texts, note })
     draft = edited.draft
     applied.push(edited.applied)
-    notes.push(...(edited.notes ?? []).map((note) => `${label}: ${note}`))
   }
-  return { applied, notes, document: writePackage(pack, draftText(draft)) }
+  texts.write(DOC_PART, draftText(draft))
+  return { applied, notes: [...notes], document: texts.pack() }
+}
+
+interface Editing {
+  /** Names the edit in what is told of it. */
+  readonly label: string
+  readonly revision: Revision
+  readonly texts: PackageTexts
+  readonly note: (text: string) => void
 }
 
 interface Edited {
   readonly draft: Draft
   readonly applied: AppliedEdit
-  readonly notes?: readonly string[]
 }
 
-function applyEdit(draft: Draft, edit: DocxEditOp, label: string, revision: Revision): Edited {
+function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
+  const { label, revision, texts } = editing
   const places = placesOf(draft)
-  if (edit.delete === true) return deleteParagraph(draft, choose(places, edit, label, "a paragraph delete"), revision)
+  if (edit.delete === true)
+    return deleteParagraph(draft, choose(places, edit.paragraph, label, "a paragraph delete"), editing)
   const op = (["insert_after", "insert_before"] as const).find((name) => typeof edit[name] === "string")
-  if (!op) return replaceWording(draft, places, edit, label, revision)
+  if (!op) return replaceWording(draft, places, edit, editing)
 
-  const place = choose(places, edit, label, "a paragraph insert")
+  const place = choose(places, edit.paragraph, label, "a paragraph insert")
+  const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, label, "`like`")
+  const model =
+    given || op === "insert_before" ? modelAt(draft, given ?? place) : modelBelow(draft, places, place, texts)
   const isAtEnd = isLast(draft, place)
   return {
-    draft: changed(draft, place, (xml, one) => planInsertion(xml, one, op, edit[op]!, revision, isAtEnd)),
+    draft: changed(draft, place, (xml, one, units) =>
+      planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
+    ),
     applied: { op, paragraph: place.index, tracked: revision.tracked },
   }
 }
 
-function deleteParagraph(draft: Draft, place: Place, revision: Revision): Edited {
+const modelAt = (draft: Draft, { stretch, paragraph }: Place): Model => modelOf(draft[stretch]!.xml, paragraph)
+
+/** Below a heading stands no other one, but what stands below the headings of its kind. */
+function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts: PackageTexts): Model {
+  const styles = texts.read("word/styles.xml")
+  const { style } = place.paragraph
+  const below = styleBelow(style, styles)
+  if (below === undefined) return modelAt(draft, place)
+  const found = [place, ...places.filter(({ paragraph }) => paragraph.style === style)]
+    .map(({ index }) => places[index + 1])
+    .find(
+      (one) =>
+        one?.paragraph.text.trim() && !one.paragraph.inTable && styleBelow(one.paragraph.style, styles) === undefined,
+    )
+  return found ? modelAt(draft, found) : modelOfStyle(place.paragraph, below)
+}
+
+function deleteParagraph(draft: Draft, place: Place, { revision, note }: Editing): Edited {
   const tracked = revision.tracked && !place.paragraph.selfClosed
-  const leavesEmpty = isRequired(draft, place)
+  const endsSection = place.paragraph.holds.has(SECTION_END)
+  const leavesEmpty = endsSection || isRequired(draft, place)
+  if (leavesEmpty && !tracked)
+    note(
+      `paragraph ${place.index} is now empty; it stays, since ${endsSection ? "it ends a section" : "nothing else stands in its place"}`,
+    )
   const edited = changed(draft, place, (xml, paragraph) => {
     if (tracked) return planTrackedParagraphDelete(xml, paragraph, revision)
     const { start, end, pPr } = paragraph
@@ -99,7 +143,7 @@ function deleteParagraph(draft: Draft, place: Place, revision: Revision): Edited
   return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
 }
 
-function choose(places: readonly Place[], { paragraph: given }: DocxEditOp, label: string, why: string): Place {
+function choose(places: readonly Place[], given: number | undefined, label: string, why: string): Place {
   const found = given === undefined || given === null ? undefined : places[Number(given)]
   if (found) return found
   throw new Error(
@@ -107,13 +151,8 @@ function choose(places: readonly Place[], { paragraph: given }: DocxEditOp, labe
   )
 }
 
-function replaceWording(
-  draft: Draft,
-  places: readonly Place[],
-  edit: DocxEditOp,
-  label: string,
-  revision: Revision,
-): Edited {
+function replaceWording(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited {
+  const { label, revision, texts, note } = editing
   const { find, replace } = edit
   if (!find)
     throw new Error(
@@ -123,13 +162,23 @@ function replaceWording(
     throw new Error(`${label}: \`replace\` is required alongside \`find\` (use "" to delete the text).`)
 
   const isScoped = edit.paragraph !== undefined && edit.paragraph !== null
-  const scope = isScoped ? [choose(places, edit, label, "a scoped replace")] : places
-  const matches = scope.flatMap((place) => findRanges(place.paragraph.text, find).map((range) => ({ place, range })))
-  if (matches.length === 0)
+  const all = edit.all === true
+  const matches = matchesIn(isScoped ? [choose(places, edit.paragraph, label, "a scoped replace")] : places, find)
+  // A name also stands in the letterhead.
+  const others = all && !isScoped ? texts.names.filter((name) => AUX_PART_RE.test(name)) : []
+  let beside = 0
+  for (const part of others) {
+    const xml = texts.read(part)
+    const other = draftOf(xml, parsePart(xml))
+    const found = matchesIn(placesOf(other), find)
+    if (found.length === 0) continue
+    texts.write(part, draftText(replaceMatches(other, found, replace, part, editing)))
+    beside += found.length
+  }
+  if (matches.length + beside === 0)
     throw new Error(
       `${label}: \`find\` text not found${isScoped ? ` in paragraph ${edit.paragraph}` : ""}. Text is matched per paragraph — run read_docx and copy the wording from the paragraph you mean (whitespace differences are tolerated, but the words must match).`,
     )
-  const all = edit.all === true
   if (matches.length > 1 && !all) {
     const shown = matches.slice(0, 6).map(({ place }) => place.index)
     throw new Error(
@@ -138,20 +187,49 @@ function replaceWording(
   }
 
   const chosen = matches.slice(0, MAX_REPLACEMENTS)
-  let edited = draft
-  // From the last to the first, so that the places before a replacement hold and no new text is searched.
-  for (const { place, range } of chosen.toReversed())
-    edited = changed(edited, place, (xml, paragraph) => planReplace(xml, paragraph, range, replace, revision))
-  const notes = matches.length > chosen.length ? [`stopped after ${MAX_REPLACEMENTS} replacements`] : []
-  const { index } = chosen[0]!.place
+  if (matches.length > chosen.length) note(`stopped after ${MAX_REPLACEMENTS} replacements`)
+  if (beside > 0) note(`${beside} of the replacements are in headers, footers or notes`)
   return {
-    draft: edited,
+    draft: replaceMatches(draft, chosen, replace, DOC_PART, editing),
     applied: {
       op: "replace",
-      ...(!isScoped && !all && { paragraph: index }),
-      replacements: chosen.length,
+      ...(!isScoped && !all && { paragraph: chosen[0]!.place.index }),
+      replacements: chosen.length + beside,
       tracked: revision.tracked,
     },
-    notes,
   }
+}
+
+interface Match {
+  readonly place: Place
+  readonly range: TextRange
+}
+
+const matchesIn = (places: readonly Place[], find: string): Match[] =>
+  places.flatMap((place) => findRanges(place.paragraph.text, find).map((range) => ({ place, range })))
+
+function replaceMatches(
+  draft: Draft,
+  matches: readonly Match[],
+  replace: string,
+  part: string,
+  { label, revision, texts, note }: Editing,
+): Draft {
+  const around = { texts, part, tracked: revision.tracked, note }
+  let edited = draft
+  // From the last to the first, so that the places before a replacement hold and no new text is searched.
+  for (const { place, range } of matches.toReversed()) {
+    let former: readonly string[] = []
+    try {
+      edited = changed(edited, place, (xml, paragraph, units) => {
+        former = units.map((unit) => textIn(paragraph, unit))
+        return planReplace(xml, paragraph, units, range, replace, revision)
+      })
+    } catch (error) {
+      throw new Error(`${label}: ${messageOf(error)}`)
+    }
+    if (former.length > 0)
+      edited = changed(edited, place, (xml, paragraph, units) => planUnitEdits(xml, paragraph, units, former, around))
+  }
+  return edited
 }

@@ -1,9 +1,10 @@
 import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 import { applySplices, type Splice } from "./splices.ts"
+import type { Unit } from "./units.ts"
 
 /**
- * The document part while it is edited, cut at its outermost paragraphs. An edit moves everything behind it, so what it
- * touched has to be read again; in this form that is one paragraph and not the whole document.
+ * A part while it is edited, cut at its outermost paragraphs, or the controls around them. An edit moves everything
+ * behind it, so what it touched has to be read again; in this form that is one paragraph and not the whole document.
  */
 export type Draft = readonly Stretch[]
 
@@ -13,6 +14,7 @@ interface Stretch {
   readonly start: number
   readonly end: number
   readonly paragraphs: readonly Paragraph[]
+  readonly units: readonly Unit[]
 }
 
 /** A paragraph of the draft as it now is. */
@@ -25,18 +27,29 @@ export interface Place {
   readonly index: number
 }
 
-export function draftOf(xml: string, { paragraphs }: WordPart): Draft {
+export function draftOf(xml: string, { paragraphs, units }: WordPart): Draft {
   const draft: Stretch[] = []
+  const controls = units.filter(({ kind }) => kind === "control").sort((a, b) => a.start - b.start || b.end - a.end)
+  let control = 0
+  let unit = 0
+  const byStart = [...units].sort((a, b) => a.start - b.start)
   let at = 0
-  for (const [index, { start, end }] of paragraphs.entries()) {
-    if (start < at) continue
+  for (const [index, paragraph] of paragraphs.entries()) {
+    if (paragraph.start < at) continue
+    while ((controls[control]?.end ?? Infinity) <= paragraph.start) control++
+    const around = controls[control]
+    const { start, end } = around && around.start < paragraph.start ? around : paragraph
     let next = index + 1
     while ((paragraphs[next]?.start ?? end) < end) next++
-    draft.push({ xml, start: at, end: start, paragraphs: [] })
-    draft.push({ xml, start, end, paragraphs: paragraphs.slice(index, next) })
+    while ((byStart[unit]?.start ?? start) < start) unit++
+    const from = unit
+    while ((byStart[unit]?.start ?? end) < end) unit++
+    const none = { xml, paragraphs: [], units: [] }
+    draft.push({ ...none, start: at, end: start })
+    draft.push({ xml, start, end, paragraphs: paragraphs.slice(index, next), units: byStart.slice(from, unit) })
     at = end
   }
-  return [...draft, { xml, start: at, end: xml.length, paragraphs: [] }]
+  return [...draft, { xml, start: at, end: xml.length, paragraphs: [], units: [] }]
 }
 
 export function placesOf(draft: Draft): Place[] {
@@ -50,16 +63,21 @@ export function placesOf(draft: Draft): Place[] {
 /** With changes around one paragraph, which are planned on the markup that its own places count in. */
 export function changed(
   draft: Draft,
-  { stretch, nested }: Place,
-  plan: (xml: string, paragraph: Paragraph) => readonly Splice[],
+  { stretch, nested }: Pick<Place, "stretch" | "nested">,
+  plan: (xml: string, paragraph: Paragraph, units: readonly Unit[]) => readonly Splice[],
 ): Draft {
-  const { xml, start, end, paragraphs } = draft[stretch]!
+  const { xml, start, end, paragraphs, units } = draft[stretch]!
   const paragraph = paragraphs[nested]!
   const copies = paragraph.copies.filter((copy) => copy.start >= start && copy.end <= end)
-  const splices = [paragraph, ...copies].flatMap((one) => plan(xml, one))
+  const splices = [paragraph, ...copies].flatMap((one) => plan(xml, one, unitsAt(one, units)))
+  if (splices.length === 0) return draft
   const text = applySplices(xml, splices, start, end)
-  return draft.with(stretch, { xml: text, start: 0, end: text.length, paragraphs: parsePart(text).paragraphs })
+  const { paragraphs: read, units: found } = parsePart(text)
+  return draft.with(stretch, { xml: text, start: 0, end: text.length, paragraphs: read, units: found })
 }
+
+const unitsAt = ({ start, end }: Paragraph, units: readonly Unit[]): readonly Unit[] =>
+  units.filter((unit) => unit.start < end && unit.end > start)
 
 export const draftText = (draft: Draft): string => draft.map(textOf).join("")
 

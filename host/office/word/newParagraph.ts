@@ -1,42 +1,70 @@
+import { xmlAttr } from "../xml.ts"
 import { runsXml, turnBeside } from "./direction.ts"
 import { withoutElements } from "./elements.ts"
 import type { Paragraph } from "./paragraphs.ts"
+import { looksOfMost } from "./replacement.ts"
 import { markParagraphMark, type Revision, revisionTag } from "./revisions.ts"
 import type { Splice } from "./splices.ts"
+import type { Unit } from "./units.ts"
+
+/** What a new paragraph takes over from another one. */
+export interface Model {
+  readonly paragraph: Paragraph
+  readonly properties: string
+  /** Of its text. */
+  readonly looks: string
+}
 
 /**
- * What belongs to the paragraph beside it alone: the end of a section, which would add a page, and changes that others
- * made to it.
+ * What belongs to a paragraph alone: the end of a section, which would add a page, and changes that others made to it.
  */
 const personal = new Set(["w:sectPr", "w:pPrChange", "w:ins", "w:del", "w:moveFrom", "w:moveTo"])
 
-/** A paragraph before or after another one, which looks like it, continues its list and holds `text`. */
+export function modelOf(xml: string, paragraph: Paragraph): Model {
+  const { pPr, runs, segments } = paragraph
+  const properties = pPr ? (pPr.empty ? "<w:pPr/>" : withoutElements(xml.slice(pPr.start, pPr.end), personal)) : ""
+  const texts = segments.map(({ runIdx, text }) => [runs[runIdx]?.rPr ?? "", text] as const)
+  return { paragraph, properties, looks: looksOfMost(texts) || (texts.length > 0 ? "" : (runs[0]?.rPr ?? "")) }
+}
+
+export function modelOfStyle(paragraph: Paragraph, style: string): Model {
+  const properties = style ? `<w:pPr><w:pStyle w:val="${xmlAttr(style)}"/></w:pPr>` : ""
+  return { paragraph: { ...paragraph, listLevel: undefined }, properties, looks: "" }
+}
+
+/** A paragraph before or after another one, which holds `text` and otherwise is like its model. */
 export function planInsertion(
   xml: string,
-  model: Paragraph,
+  beside: Paragraph,
+  units: readonly Unit[],
   op: "insert_after" | "insert_before",
   text: string,
+  model: Model,
   revision: Revision,
   isLast: boolean,
 ): Splice[] {
-  const at = op === "insert_after" ? model.end : model.start
+  const at = op === "insert_after" ? endOf(beside, units) : startOf(beside, units)
   // A rejected paragraph joins the next one. The last one has none, so there the mark before it is the new one.
-  const mark = model.pPr ? xml.slice(model.pPr.start, model.pPr.end) : ""
-  if (!revision.tracked || !isLast || op === "insert_before" || model.selfClosed || /<w:(?:ins|del)\s/.test(mark))
-    return [{ start: at, end: at, text: buildParagraph(xml, model, text, revision, revision.tracked) }]
-  const paragraph = buildParagraph(xml, model, text, revision, false)
-  const { start, end } = model.pPr ?? { start: model.innerStart, end: model.innerStart }
+  const mark = beside.pPr ? xml.slice(beside.pPr.start, beside.pPr.end) : ""
+  if (!revision.tracked || !isLast || op === "insert_before" || beside.selfClosed || /<w:(?:ins|del)\s/.test(mark))
+    return [{ start: at, end: at, text: buildParagraph(model, text, revision, revision.tracked) }]
+  const paragraph = buildParagraph(model, text, revision, false)
+  const { start, end } = beside.pPr ?? { start: beside.innerStart, end: beside.innerStart }
   return [
     { start, end, text: markParagraphMark(mark, `${revisionTag("w:ins", revision)}/>`) },
     { start: at, end: at, text: paragraph },
   ]
 }
 
-function buildParagraph(xml: string, model: Paragraph, text: string, revision: Revision, hasNewMark: boolean): string {
-  const { pPr } = model
-  const properties = pPr ? (pPr.empty ? "<w:pPr/>" : withoutElements(xml.slice(pPr.start, pPr.end), personal)) : ""
-  const turn = turnBeside(model, properties, text)
-  const runs = runsXml(text, model.runs[0]?.rPr ?? "", turn.rightToLeft)
+// A control, as for a title, holds nothing but its own paragraph.
+const endOf = ({ end }: Paragraph, units: readonly Unit[]): number =>
+  units.reduceRight((at, unit) => (unit.kind === "control" && unit.innerEnd === at ? unit.end : at), end)
+const startOf = ({ start }: Paragraph, units: readonly Unit[]): number =>
+  units.reduceRight((at, unit) => (unit.kind === "control" && unit.innerStart === at ? unit.start : at), start)
+
+function buildParagraph(model: Model, text: string, revision: Revision, hasNewMark: boolean): string {
+  const turn = turnBeside(model.paragraph, model.properties, text)
+  const runs = runsXml(text, model.looks, turn.rightToLeft)
   const body = revision.tracked ? `${revisionTag("w:ins", revision)}>${runs}</w:ins>` : runs
   const marked = hasNewMark
     ? markParagraphMark(turn.properties, `${revisionTag("w:ins", revision)}/>`)

@@ -1,8 +1,8 @@
 import { isUtf8 } from "node:buffer"
 import { pack, readZip, unpack, writeZip, type ZipEntry } from "../zip.ts"
 
-/** The part that holds the text, and the only one that is ever edited. */
-const DOC_PART = "word/document.xml"
+/** The part that holds the text. */
+export const DOC_PART = "word/document.xml"
 
 /** Parts with text of their own, which is read but has no paragraph numbers. */
 export const AUX_PART_RE = /^word\/(?:header\d*|footer\d*|footnotes|endnotes)\.xml$/
@@ -14,6 +14,40 @@ export interface WordPackage {
   readonly entries: readonly ZipEntry[]
   /** The text of the document part. */
   readonly xml: string
+}
+
+/** The parts of a package as texts, while some of them are edited. */
+export class PackageTexts {
+  readonly #entries: readonly ZipEntry[]
+  readonly #changed = new Map<string, string>()
+
+  constructor({ entries }: WordPackage) {
+    this.#entries = entries
+  }
+
+  get names(): readonly string[] {
+    return this.#entries.map(({ name }) => name)
+  }
+
+  /** "" for a part that isn't there. */
+  read(name: string): string {
+    const entry = this.#entries.find((one) => one.name === name)
+    return this.#changed.get(name) ?? (entry ? readPart(entry) : "")
+  }
+
+  write(name: string, xml: string): void {
+    this.#changed.set(name, xml)
+  }
+
+  /** The new package. What wasn't changed stays as it is, to the byte. */
+  pack(): Buffer {
+    return writeZip(
+      this.#entries.map((entry) => {
+        const xml = this.#changed.get(entry.name)
+        return xml === undefined ? entry : { ...pack(entry.name, Buffer.from(xml)), modified: entry.modified }
+      }),
+    )
+  }
 }
 
 export function openPackage(document: Uint8Array): WordPackage {
@@ -39,13 +73,4 @@ export function readPart(entry: ZipEntry): string {
   // Text that cannot be decoded would come back changed where nobody has edited it.
   if (!isUtf8(bytes)) throw new Error(`${entry.name} is not written in UTF-8, so it cannot be read`)
   return bytes.toString("utf8")
-}
-
-/** The package with another document part. All others stay as they are, to the byte. */
-export function writePackage({ entries }: WordPackage, newXml: string): Buffer {
-  return writeZip(
-    entries.map((entry) =>
-      entry.name === DOC_PART ? { ...pack(DOC_PART, Buffer.from(newXml)), modified: entry.modified } : entry,
-    ),
-  )
 }

@@ -1,5 +1,6 @@
 import { xmlDecode } from "../xml.ts"
 import { findCloseIdx, scanTags, type Tag } from "./tags.ts"
+import { type Unit, unitsIn } from "./units.ts"
 
 // A Word document is never written anew. Its text is modelled as places in the markup, and an edit replaces what stands
 // between two of them, so that everything else stays as it was, to the byte.
@@ -7,6 +8,8 @@ import { findCloseIdx, scanTags, type Tag } from "./tags.ts"
 export interface WordPart {
   /** In the order of their start tags, those in text boxes included. */
   readonly paragraphs: readonly Paragraph[]
+  /** Fields, links and controls. */
+  readonly units: readonly Unit[]
   readonly tableCount: number
   readonly insCount: number
   readonly delCount: number
@@ -27,6 +30,8 @@ export interface Paragraph {
   readonly inTable: boolean
   /** As it now reads: without deleted text and field codes. */
   readonly text: string
+  /** What people see in it besides its text, such as a picture; and whether it ends a section. */
+  readonly holds: ReadonlySet<string>
   readonly segments: readonly Segment[]
   readonly runs: readonly Run[]
   /** An empty-element paragraph. */
@@ -75,10 +80,23 @@ const GAP_CHARS: Readonly<Record<string, string>> = {
   "w:noBreakHyphen": "-",
 }
 
+/** What is seen though it is no text. */
+const VISIBLE: Readonly<Record<string, string>> = {
+  "w:drawing": "picture",
+  "w:pict": "picture",
+  "w:object": "object",
+  "w:txbxContent": "text-box",
+  "m:oMath": "formula",
+  "w:sym": "symbol",
+  "w:fldChar": "field",
+}
+export const SECTION_END = "section-end"
+
 type Draft<T> = { -readonly [Field in keyof T]: T[Field] }
 
 interface FinishedParagraph extends Draft<Paragraph> {
   copies: Paragraph[]
+  holds: Set<string>
 }
 
 interface OpenParagraph extends FinishedParagraph {
@@ -150,6 +168,7 @@ export function parsePart(xml: string): WordPart {
         continue
       }
     }
+    if (paragraph && VISIBLE[name] && deletionDepth === 0) paragraph.holds.add(VISIBLE[name])
     if (paragraph) at += takeElement(paragraph, xml, tags, at, deletionDepth > 0)
   }
 
@@ -157,7 +176,7 @@ export function parsePart(xml: string): WordPart {
   while (alternatives.length > 0) endAlternatives()
   paragraphs.sort((a, b) => a.start - b.start)
   for (const [index, paragraph] of paragraphs.entries()) paragraph.index = index
-  return { paragraphs, ...figures }
+  return { paragraphs, units: unitsIn(xml, tags), ...figures }
 }
 
 /** The paragraphs of each form in which the file holds the same thing. Programs show the first one that they know. */
@@ -209,6 +228,7 @@ function takeElement(
     default: {
       const character = GAP_CHARS[name]
       if (!character || paragraph.openRuns.length === 0) return 0
+      if (/\sw:type="(?:page|column)"/.test(xml.slice(tag.start, tag.end))) paragraph.holds.add("page-break")
       // Written with an end tag of its own, it still is one element.
       const end = !selfClosing && next?.closing && next.name === name ? next.end : tag.end
       addSegment(paragraph, "gap", character, tag.start, end, "")
@@ -228,6 +248,7 @@ function begin(tag: Tag, inTable: boolean): OpenParagraph {
     listLevel: undefined,
     inTable,
     text: "",
+    holds: new Set(),
     segments: [],
     runs: [],
     openRuns: [],
@@ -261,7 +282,11 @@ const VALUE = /\sw:val="([^"]*)"/
 const attribute = (xml: string, tag: Tag | undefined, pattern: RegExp): string | undefined =>
   tag && pattern.exec(xml.slice(tag.start, tag.end))?.[1]
 
-function readProperties(xml: string, tags: readonly Tag[], at: number): Pick<Paragraph, "pPr" | "style" | "listLevel"> {
+function readProperties(
+  xml: string,
+  tags: readonly Tag[],
+  at: number,
+): Pick<FinishedParagraph, "pPr" | "style" | "listLevel" | "holds"> {
   const { start, end, selfClosing: empty } = tags[at]!
   const close = findCloseIdx(tags, at, "w:pPr")
   const pPr = { start, end: close < 0 ? end : tags[close]!.end, empty }
@@ -275,8 +300,12 @@ function readProperties(xml: string, tags: readonly Tag[], at: number): Pick<Par
       current.find((tag) => tag.name === name),
       VALUE,
     )
+  const holds = new Set<string>()
+  if (current.some(({ name }) => name === "w:sectPr")) holds.add(SECTION_END)
+  if (current.some((tag) => /^<w:(?:top|bottom)\s(?!.*w:val="n)/.test(xml.slice(tag.start, tag.end)))) holds.add("line")
   return {
     pPr,
+    holds,
     style: xmlDecode(valueIn("w:pStyle") ?? ""),
     listLevel: current.some((tag) => tag.name === "w:numPr") ? Number(valueIn("w:ilvl") ?? 0) : undefined,
   }

@@ -19,18 +19,38 @@ test("a document is shown by paragraphs, with their numbers and what they are", 
   const [facts, , , ...rows] = readDocx(agreement, { offset: 2.9, limit: 4 }).split("\n")
   assert.equal(
     facts,
-    "Word document: 14 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (not addressable here)",
+    "Word document: 14 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (not addressable here) · Track Changes is on",
   )
   assert.deepEqual(rows, [
     "2\t[Normal list·L0] The fee is 1,200 a month.",
     "3\t[Normal list·L0] Notice is three months.",
-    "4\t[Normal] Client:  Agreed: ",
+    "4\t[Normal object] Client:  Agreed: ",
     "5\t[Normal table] Item",
     "",
     "[Showing paragraphs 2-5 of 14. Call read_docx again with offset=6 for the rest.]",
   ])
   assert.match(readDocx(agreement, { offset: 50 }), /\n\n\n\[Showing paragraphs 50-50 of 14 \(end of document\)\.\]$/)
   assert.include(extractText(agreement), "Header of the agreement")
+})
+
+test("only what is empty is called so", () => {
+  const paragraphs = [
+    "<w:p/>",
+    "<w:p><w:r><w:drawing/></w:r></w:p>",
+    "<w:p><w:pPr><w:sectPr/></w:pPr></w:p>",
+    '<w:p><w:r><w:br w:type="page"/></w:r></w:p>',
+    '<w:p><w:pPr><w:pBdr><w:bottom w:val="single"/></w:pBdr></w:pPr></w:p>',
+    "<w:p><w:r><w:t>See </w:t><w:pict/></w:r></w:p>",
+  ]
+  const document = writeZip([pack("word/document.xml", Buffer.from(`<w:body>${paragraphs.join("")}</w:body>`))])
+  assert.deepEqual(readDocx(document).split("\n").slice(3), [
+    "0\t(empty paragraph)",
+    "1\t[picture] (no text)",
+    "2\t[section-end] (no text)",
+    "3\t[page-break] (no text)",
+    "4\t[line] (no text)",
+    "5\t[picture] See ",
+  ])
 })
 
 test("the check tells what is in the file", () => {

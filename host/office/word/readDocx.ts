@@ -1,7 +1,8 @@
 import { countOf } from "../../../common/countOf.ts"
 import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
-import { AUX_PART_RE, openPackage, readPart } from "./package.ts"
+import { AUX_PART_RE, openPackage, PackageTexts, readPart } from "./package.ts"
 import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
+import { isTracking } from "./revisions.ts"
 
 const READ_DEFAULT = 400
 const READ_MAX_LINE = 2000
@@ -17,8 +18,8 @@ export interface DocxView {
 
 /** The body as text, a line for each paragraph, which begins with the number that edits take. */
 export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: DocxView = {}): string {
-  const { entries, xml } = openPackage(document)
-  const part = parsePart(xml)
+  const pack = openPackage(document)
+  const part = parsePart(pack.xml)
   const { paragraphs } = part
   const total = paragraphs.length
   const start = Math.max(0, Math.floor(Number(offset) || 0))
@@ -27,7 +28,7 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
   const shown = paragraphs.slice(start, end)
   const width = String(shown.at(-1)?.index ?? 0).length
   const head = [
-    `Word document: ${factsOf(part, entries.filter(({ name }) => AUX_PART_RE.test(name)).length)}`,
+    `Word document: ${factsOf(part, pack.entries.filter(({ name }) => AUX_PART_RE.test(name)).length)}${isTracking(new PackageTexts(pack)) ? " · Track Changes is on" : ""}`,
     "The number at the start of each line is that paragraph's index — pass it to edit_docx as `paragraph`.",
     "",
   ]
@@ -55,8 +56,14 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
     .join(" · ")
 }
 
-function rowOf({ style, listLevel, inTable, text }: Paragraph, beginning: string): string {
-  const tags = [style, listLevel !== undefined && `list·L${listLevel}`, inTable && "table"].filter(Boolean)
+// Beside a text they are part of its looks.
+const QUIET = new Set(["field", "line"])
+
+function rowOf({ style, listLevel, inTable, text, holds }: Paragraph, beginning: string): string {
+  const hasWords = text.trim() !== ""
+  const others = [...holds].filter((one) => !hasWords || !QUIET.has(one))
+  const tags = [style, listLevel !== undefined && `list·L${listLevel}`, inTable && "table", ...others].filter(Boolean)
+  if (!hasWords && others.length > 0) return `[${tags.join(" ")}] (no text)`
   const shown = text.length > READ_MAX_LINE ? `${beginning} …[clipped: ${text.length} chars]` : beginning
   return (tags.length > 0 ? `[${tags.join(" ")}] ` : "") + (shown || "(empty paragraph)")
 }

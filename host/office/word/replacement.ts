@@ -5,60 +5,141 @@ import { type Revision, revisionTag } from "./revisions.ts"
 import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
 import { scanTags, type Tag } from "./tags.ts"
+import type { Unit } from "./units.ts"
 import type { TextRange } from "./wording.ts"
 
 const SPANS_GAP =
   "the matched text spans a tab or line break inside the paragraph, which cannot be replaced as text. Narrow `find` so it stays within one line, or replace the whole paragraph with an insert/delete pair."
 
-/** The new text stands where the match began and looks like the text there. */
+/** Writes a text in the place of another one. Tabs and line breaks stay where both have them. */
 export function planReplace(
   xml: string,
   paragraph: Paragraph,
+  units: readonly Unit[],
   range: TextRange,
   replacement: string,
   revision: Revision,
 ): Splice[] {
-  const covered = paragraph.segments.filter((segment) => segment.to > range.start && segment.from < range.end)
-  if (covered.some((segment) => segment.kind === "gap")) throw new Error(SPANS_GAP)
-  const first = covered[0]!
-  const last = covered.at(-1)!
-  const before = (segment: Segment) => (segment === first ? segment.text.slice(0, range.start - segment.from) : "")
-  const after = (segment: Segment) => (segment === last ? segment.text.slice(range.end - segment.from) : "")
   const newText = paragraph.text.slice(0, range.start) + replacement + paragraph.text.slice(range.end)
   const { rightToLeft, splices } = planTurn(xml, paragraph, newText, revision)
-  const silently = (one: Segment): Splice[] => {
-    const run = paragraph.runs[one.runIdx]
-    if (one !== first || !run || suitsRun(replacement, run.rPr, rightToLeft))
-      return [retextSegment(one, before(one) + (one === first ? replacement : "") + after(one))]
-    return placeBlock(xml, run, one, before(one), runsXml(replacement, run.rPr, rightToLeft), after(one))
+  const changes = linesOf(paragraph, range, replacement).flatMap((line) =>
+    changesIn(stretchesOf(xml, paragraph, line), line.text),
+  )
+  return [...splices, ...changes.flatMap((change) => planChange(xml, paragraph, units, change, rightToLeft, revision))]
+}
+
+interface Change {
+  readonly stretches: readonly Stretch[]
+  /** What stands there afterwards. */
+  readonly text: string
+}
+
+/** Texts that look alike and have nothing between them: no note's mark, no picture, not the end of a link. */
+interface Stretch extends TextRange {
+  readonly text: string
+  readonly segments: readonly Segment[]
+}
+
+function linesOf({ segments }: Paragraph, { start, end }: TextRange, replacement: string) {
+  const gaps = segments.filter(({ kind, to, from }) => kind === "gap" && to > start && from < end)
+  const characters = new Set(["\t", "\n", ...gaps.map(({ text }) => text)])
+  const texts = gaps.length === 0 ? [replacement] : [""]
+  const found: string[] = []
+  if (gaps.length > 0)
+    for (const character of replacement)
+      if (characters.has(character)) {
+        found.push(character)
+        texts.push("")
+      } else texts.push(texts.pop() + character)
+  if (found.join("") !== gaps.map(({ text }) => text).join("")) throw new Error(SPANS_GAP)
+  return texts.map((text, index) => ({ start: gaps[index - 1]?.to ?? start, end: gaps[index]?.from ?? end, text }))
+}
+
+/**
+ * What really changes. A word that looks or works otherwise than the text around it, such as a bold name or a link,
+ * stays as it is when the new text has it too.
+ */
+function changesIn(stretches: readonly Stretch[], text: string): Change[] {
+  if (stretches.map((one) => one.text).join("") === text) return []
+  const longestFirst = [...stretches.keys()].sort((a, b) => stretches[b]!.text.length - stretches[a]!.text.length)
+  for (const index of stretches.length > 1 ? longestFirst : []) {
+    const own = stretches[index]!.text
+    const at = text.indexOf(own)
+    if (at < 0 || text.includes(own, at + 1) || !/[\p{L}\p{N}]/u.test(own)) continue
+    const [before, after] = [text.slice(0, at), text.slice(at + own.length)]
+    const isWhole = !MID_WORD.test(before.slice(-1) + own[0]) && !MID_WORD.test(own.at(-1) + after.slice(0, 1))
+    const [earlier, later] = [stretches.slice(0, index), stretches.slice(index + 1)]
+    // Where no old text stands, the new one has no place of its own.
+    if (!isWhole || (before && earlier.length === 0) || (after && later.length === 0)) continue
+    return [...changesIn(earlier, before), ...changesIn(later, after)]
   }
-  if (!revision.tracked) return [...splices, ...covered.flatMap(silently)]
+  return [{ stretches, text }]
+}
+
+const MID_WORD = /^[\p{L}\p{N}]{2}$/u
+
+function planChange(
+  xml: string,
+  { runs, ...paragraph }: Paragraph,
+  units: readonly Unit[],
+  { stretches, text: replacement }: Change,
+  rightToLeft: boolean,
+  revision: Revision,
+): Splice[] {
+  const { start } = stretches[0]!
+  const { end } = stretches.at(-1)!
+  const before = ({ from, text }: Segment) => text.slice(0, Math.max(0, start - from))
+  const after = ({ from, text }: Segment) => text.slice(Math.max(0, end - from))
+  const home = homeOf(stretches, units)
+  const first = home[0]!.segments[0]!
+  const looks = looksOfMost(home.map(({ text, segments }) => [runs[segments[0]!.runIdx]?.rPr ?? "", text]))
+  const silently = (one: Segment): Splice[] => {
+    const run = runs[one.runIdx]
+    if (one !== first || !run || (looks === run.rPr && suitsRun(replacement, looks, rightToLeft)))
+      return [retextSegment(one, before(one) + (one === first ? replacement : "") + after(one))]
+    return placeBlock(xml, run, one, before(one), runsXml(replacement, looks, rightToLeft), after(one))
+  }
+  if (!revision.tracked) return stretches.flatMap(({ segments }) => segments.flatMap(silently))
 
   // Each stretch is deleted where it stands and as it looks, so that all is as it was when the change is rejected.
-  const changes = stretchesOf(xml, paragraph, covered).flatMap((stretch) => {
-    const head = stretch[0]!
-    const run = paragraph.runs[head.runIdx]
+  return stretches.flatMap((stretch) => {
+    const head = stretch.segments[0]!
+    const run = runs[head.runIdx]
     const earlier = run && insertionAround(xml, paragraph, run)
     // As in Word: what the same author has proposed before is simply written otherwise.
-    if (earlier?.includes(` w:author="${xmlAttr(revision.author)}"`)) return stretch.flatMap(silently)
-    const formatting = run?.rPr ?? ""
-    const removed = paragraph.text.slice(Math.max(range.start, head.from), Math.min(range.end, stretch.at(-1)!.to))
-    let block = `${revisionTag("w:del", revision)}><w:r>${formatting}${textToRunXml(removed, "w:delText")}</w:r></w:del>`
+    if (earlier?.includes(` w:author="${xmlAttr(revision.author)}"`)) return stretch.segments.flatMap(silently)
+    const removed = textToRunXml(stretch.text, "w:delText")
+    let block = `${revisionTag("w:del", revision)}><w:r>${run?.rPr ?? ""}${removed}</w:r></w:del>`
     if (head === first) {
       const insertion = revisionTag("w:ins", revision)
-      const added = `${insertion}>${runsXml(replacement, formatting, rightToLeft)}</w:ins>`
+      const added = `${insertion}>${runsXml(replacement, looks, rightToLeft)}</w:ins>`
       // Insertions don't stand within each other, so an earlier one goes on behind the new one.
       const goesOn = () => earlier?.replace(/\sw:id="\d+"/, ` w:id="${++revision.lastId}"`)
       if (replacement) block += earlier ? `</w:ins>${added}${goesOn()}` : added
     }
-    const rest = stretch.slice(1).map((segment) => retextSegment(segment, after(segment)))
+    const rest = stretch.segments.slice(1).map((segment) => retextSegment(segment, after(segment)))
     return [...placeBlock(xml, run, head, before(head), block, after(head)), ...rest]
   })
-  return [...splices, ...changes]
+}
+
+/** Where the new text may stand: in a link, a field or a control only when all of the old text does. */
+function homeOf(stretches: readonly Stretch[], units: readonly Unit[]): readonly Stretch[] {
+  const depthOf = ({ segments: [first] }: Stretch) =>
+    units.filter(({ innerStart, innerEnd }) => innerStart <= first!.elStart && first!.elEnd <= innerEnd).length
+  const depths = stretches.map(depthOf)
+  const lowest = Math.min(...depths)
+  return stretches.filter((_, index) => depths[index] === lowest)
+}
+
+/** A clause with a defined term in bold is plain all the same. */
+export function looksOfMost(texts: readonly (readonly [looks: string, text: string])[]): string {
+  const lengths = new Map<string, number>()
+  for (const [looks, text] of texts) lengths.set(looks, (lengths.get(looks) ?? 0) + text.trim().length)
+  return [...lengths].reduce((most, one) => (one[1] > most[1] ? one : most), ["", -1] as const)[0]
 }
 
 /** The start tag of the tracked insertion that the run stands in. */
-function insertionAround(xml: string, { innerStart }: Paragraph, run: Run): string | undefined {
+function insertionAround(xml: string, { innerStart }: Pick<Paragraph, "innerStart">, run: Run): string | undefined {
   const before = xml.slice(innerStart, run.start)
   if (!before.includes("<w:ins ")) return undefined
   const open: Tag[] = []
@@ -71,10 +152,9 @@ function insertionAround(xml: string, { innerStart }: Paragraph, run: Run): stri
 
 const RUN_BOUNDARY = /<\/?w:(?:r|proofErr)(?:\s[^>]*)?\/?>/g
 
-/** Texts that look alike and have nothing between them: no note's mark, no picture, not the end of a link. */
-function stretchesOf(xml: string, { runs }: Paragraph, segments: readonly Segment[]): Segment[][] {
+function stretchesOf(xml: string, { runs, segments, text }: Paragraph, { start, end }: TextRange): Stretch[] {
   const stretches: Segment[][] = []
-  for (const segment of segments.filter(({ text }) => text)) {
+  for (const segment of segments.filter((one) => one.text && one.to > start && one.from < end)) {
     const previous = stretches.at(-1)?.at(-1)
     const formatting = runs[segment.runIdx]?.rPr ?? ""
     const goesOn =
@@ -84,7 +164,10 @@ function stretchesOf(xml: string, { runs }: Paragraph, segments: readonly Segmen
     if (goesOn) stretches.at(-1)!.push(segment)
     else stretches.push([segment])
   }
-  return stretches
+  return stretches.map((own) => {
+    const range = { start: Math.max(start, own[0]!.from), end: Math.min(end, own.at(-1)!.to) }
+    return { ...range, segments: own, text: text.slice(range.start, range.end) }
+  })
 }
 
 /** A change can't stand within a run, so the run is cut there. All else that it holds stays on its own side. */
@@ -109,7 +192,7 @@ function placeBlock(
 }
 
 /** Gives a text element another text. */
-function retextSegment(segment: Segment, newText: string): Splice {
+export function retextSegment(segment: Segment, newText: string): Splice {
   const { elStart: start, elEnd: end, attrs } = segment
   const text = stripInvalidXmlChars(newText)
   if (/[\n\t]/.test(text)) return { start, end, text: textToRunXml(text) }

@@ -1,5 +1,6 @@
 import { xmlAttr } from "../xml.ts"
 import { childrenOf } from "./elements.ts"
+import type { PackageTexts } from "./package.ts"
 import type { Paragraph, WordPart } from "./paragraphs.ts"
 import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
@@ -14,6 +15,10 @@ export interface Revision {
   /** The last id that was given out. */
   lastId: number
 }
+
+/** Whether Word would mark what a person changes in the document. */
+export const isTracking = (texts: PackageTexts): boolean =>
+  /<w:trackRevisions(?:\s+w:val="(?:1|true|on)")?\s*\/>/.test(texts.read("word/settings.xml"))
 
 const FIRST_ID = 1000
 

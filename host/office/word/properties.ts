@@ -1,0 +1,43 @@
+import { xmlEncode } from "../xml.ts"
+import { childrenOf } from "./elements.ts"
+import type { PackageTexts } from "./package.ts"
+import { findCloseIdx, scanTags } from "./tags.ts"
+
+/** Where a control's text really stands: in the properties of the file, such as its title. */
+export interface Binding {
+  readonly path: string
+  readonly store: string
+}
+
+/** Gives a property its text, which Word shows in every control that is bound to it. False when it isn't found. */
+export function writeProperty(texts: PackageTexts, { path, store }: Binding, text: string): boolean {
+  for (const name of texts.names) {
+    if (!/^docProps\/\w+\.xml$|^customXml\/item\d+\.xml$|\.psmdcp$/.test(name)) continue
+    const about = name.startsWith("customXml/") ? texts.read(name.replace("/item", "/itemProps")) : ""
+    if (about && !about.toLowerCase().includes(store.toLowerCase())) continue
+    const xml = texts.read(name)
+    const changed = withText(xml, path, text)
+    if (changed === undefined) continue
+    texts.write(name, changed)
+    return true
+  }
+  return false
+}
+
+/** With another text in the element that a path such as "/ns1:coreProperties[1]/ns0:title[1]" names. */
+function withText(xml: string, path: string, text: string): string | undefined {
+  const tags = scanTags(xml)
+  let parent = -1
+  let close = tags.length
+  for (const step of path.split("/").filter(Boolean)) {
+    const [, name, place = "1"] = /^(?:[\w.-]+:)?([\w.-]+)(?:\[(\d+)\])?$/.exec(step) ?? []
+    const found = childrenOf(tags, parent, close).filter((at) => tags[at]!.name.split(":").at(-1) === name)
+    parent = found[Number(place) - 1] ?? -1
+    if (parent < 0) return undefined
+    close = findCloseIdx(tags, parent, tags[parent]!.name)
+  }
+  const { start, end, name } = tags[parent]!
+  const opening = xml.slice(start, end).replace(/\s+xsi:nil="[^"]*"|\s*\/(?=>$)/g, "")
+  const rest = xml.slice(close < 0 ? end : tags[close]!.end)
+  return `${xml.slice(0, start)}${opening}${xmlEncode(text)}</${name}>${rest}`
+}

@@ -1,0 +1,132 @@
+import { xmlEncode } from "../xml.ts"
+import { withoutElements } from "./elements.ts"
+import { followedTarget, isAddressLink, linkTargets } from "./links.ts"
+import type { PackageTexts } from "./package.ts"
+import type { Paragraph, Run } from "./paragraphs.ts"
+import { writeProperty } from "./properties.ts"
+import { retextSegment } from "./replacement.ts"
+import type { Splice } from "./splices.ts"
+import type { Unit } from "./units.ts"
+
+export interface Surroundings {
+  readonly texts: PackageTexts
+  /** The part that is edited. */
+  readonly part: string
+  readonly tracked: boolean
+  readonly note: (text: string) => void
+}
+
+const segmentsIn = ({ segments }: Paragraph, { innerStart, innerEnd }: Unit) =>
+  segments.filter(({ elStart, elEnd }) => innerStart <= elStart && elEnd <= innerEnd)
+
+export const textIn = (paragraph: Paragraph, unit: Unit): string =>
+  segmentsIn(paragraph, unit)
+    .map(({ text }) => text)
+    .join("")
+
+/** What Word does when a person has changed the text of a field, a link or a control. `former` are their texts before. */
+export function planUnitEdits(
+  xml: string,
+  paragraph: Paragraph,
+  units: readonly Unit[],
+  former: readonly string[],
+  around: Surroundings,
+): Splice[] {
+  return units.flatMap((unit, index) => {
+    const text = textIn(paragraph, unit)
+    const before = former[index] ?? text
+    if (text === before) return []
+    if (unit.kind === "control") return answerControl(xml, paragraph, unit, text, around)
+    return unit.kind === "link" ? followLink(unit, before, text, around) : endField(xml, unit, before, text, around)
+  })
+}
+
+/** A program would fill in its own text again, so the field becomes plain text. */
+function endField(xml: string, { code, marks }: Unit, before: string, text: string, around: Surroundings): Splice[] {
+  const target = /^\s*HYPERLINK\s+"([^"]*)"/i.exec(code)?.[1]
+  if (target !== undefined) {
+    const followed = leadTo(target, before, text, around)
+    return marks.flatMap(({ start, end }) => {
+      const element = xml.slice(start, end)
+      const changed = followed && element.replace(xmlEncode(target), () => xmlEncode(followed))
+      return changed && changed !== element ? [{ start, end, text: changed }] : []
+    })
+  }
+  if (/^\s*(?:FORM|HYPERLINK)/i.test(code)) return []
+  return marks.map(({ start, end }) => ({ start, end, text: "" }))
+}
+
+function followLink({ code, start }: Unit, before: string, text: string, around: Surroundings): Splice[] {
+  const id = /\sr:id="([^"]*)"/.exec(code)?.[1]
+  if (!id) return []
+  const links = linkTargets(around.texts, around.part)
+  const followed = leadTo(links.targetOf(id), before, text, around)
+  if (!followed) return []
+  return [{ start, end: start + code.length, text: code.replace(`r:id="${id}"`, `r:id="${links.add(id, followed)}"`) }]
+}
+
+/** The new target of a link. The old one stays for whoever may reject the change, and where the words don't tell a new one. */
+function leadTo(target: string, before: string, text: string, { tracked, note }: Surroundings): string | undefined {
+  const followed = tracked ? undefined : followedTarget(target, before, text)
+  if (!followed && text.trim() && isAddressLink(target, before, text))
+    note(`the link on "${text}" still leads to ${target}`)
+  return followed
+}
+
+const attributeIn = (xml: string, name: string): string => new RegExp(`\\s${name}="([^"]*)"`).exec(xml)?.[1] ?? ""
+
+/** "title" for "/ns1:coreProperties[1]/ns0:title[1]". */
+const propertyName = (path: string): string => /([\w.-]+)(?:\[\d+\])?$/.exec(path)?.[1] ?? "property"
+
+/** The hint becomes an answer, which also stands where the control keeps it. */
+function answerControl(
+  xml: string,
+  paragraph: Paragraph,
+  unit: Unit,
+  text: string,
+  { texts, tracked, note }: Surroundings,
+): Splice[] {
+  const { code, innerStart, innerEnd } = unit
+  const splices: Splice[] = []
+  const gone = new Set(["w:showingPlcHdr"])
+  const binding = /<w:dataBinding\s[^>]*>/.exec(code)?.[0]
+  if (binding) {
+    const path = attributeIn(binding, "w:xpath")
+    const property = { path, store: attributeIn(binding, "w:storeItemID") }
+    // Dates and choices are kept in a form of their own, and whoever rejects a change wants the old text back.
+    if (tracked || !/<w:text[\s/>]/.test(code) || !writeProperty(texts, property, text)) {
+      gone.add("w:dataBinding")
+      if (text)
+        note(`"${text}" stands in this place alone; others that show the file's ${propertyName(path)} keep the old one`)
+    }
+  }
+  let properties = withoutElements(code, gone).replace(/(<w:date)\s+w:fullDate="[^"]*"/, "$1")
+  if (code.includes("<w14:checkbox") && text.trim()) {
+    const signOf = (state: string, usual: string) =>
+      String.fromCodePoint(
+        Number.parseInt(attributeIn(new RegExp(`<w14:${state}[^>]*>`).exec(code)?.[0] ?? "", "w14:val") || usual, 16),
+      )
+    const [checked, unchecked] = [signOf("checkedState", "2612"), signOf("uncheckedState", "2610")]
+    const isChecked = ![unchecked, "☐"].includes(text.trim())
+    properties = properties.replace(/(<w14:checked\s+w14:val=")[^"]*/, (_, start) => start + Number(isChecked))
+    const signs = segmentsIn(paragraph, unit).filter((segment) => segment.text)
+    if (signs.length === 1) splices.push(retextSegment(signs[0]!, isChecked ? checked : unchecked))
+  }
+  if (properties !== code) {
+    const start = xml.indexOf(code, unit.start)
+    splices.push({ start, end: start + code.length, text: properties })
+  }
+  if (code.includes("<w:showingPlcHdr"))
+    for (const run of paragraph.runs)
+      if (run.rPr && !run.isDeleted && innerStart <= run.start && run.end <= innerEnd) {
+        const start = xml.indexOf(run.rPr, run.innerStart)
+        splices.push({ start, end: start + run.rPr.length, text: answerLooks(run, code) })
+      }
+  return splices
+}
+
+function answerLooks({ rPr }: Run, code: string): string {
+  const own = /<w:rPr>.*?<\/w:rPr>/s.exec(code)?.[0]
+  const hint = /<w:rStyle\s[^>]*>/.exec(rPr)?.[0]
+  return own && !(hint && own.includes(hint)) ? own : withoutElements(rPr, new Set(["w:rStyle", "w:color"]))
+}

@@ -1,38 +1,44 @@
-import { type Secret, secretsOf, withoutSecrets } from "./hiddenText.ts"
+import { partOf, type Secret, secretsOf, withoutSecrets } from "./hiddenText.ts"
 
 /**
  * Secrets that left their store during this run, and the way to take them out of whatever comes back. It is held in
  * memory alone, and nothing ever leaves it: an old value may still be echoed after it was replaced.
  */
 export class HandedOut {
-  readonly #secrets = new Map<string, Secret>()
-  /** Names of users, databases and projects. A password that says no more is none, wherever it is saved. */
-  readonly #names = new Set<string>()
+  /** By name, the latest value first. */
+  readonly #values = new Map<string, readonly string[]>()
   readonly #referenceTo: (name: string) => string
+  #secrets: readonly Secret[] | undefined
 
   constructor(referenceTo: (name: string) => string) {
     this.#referenceTo = referenceTo
   }
 
   add(value: string, name: string): void {
-    const reference = this.#referenceTo(name)
-    const known = this.#secrets.get(value.trim())
-    if (!value || known?.reference === reference) return
-    // Two names may have one value, and a model may have read either.
-    const others = known ? [known.reference, ...known.otherReferences].filter((one) => one !== reference) : []
-    for (const secret of secretsOf(value, reference, others))
-      if (!secret.partOf) this.#secrets.set(secret.value, { ...secret, partOf: known?.partOf })
-      else if (!this.#secrets.has(secret.value)) this.#secrets.set(secret.value, secret)
+    const known = this.#values.get(name) ?? []
+    if (!value || known[0] === value) return
+    this.#values.set(name, [value, ...known.filter((one) => one !== value)])
+    this.#secrets = undefined
   }
 
-  /** A value without a secret in it. */
-  addOpen(value: string, name: string): void {
-    if (/(?:user|name|db|database|project)$/i.test(name)) this.#names.add(value.trim())
-    for (const [, password = ""] of value.matchAll(/\/\/[^\s/:]*:([^\s/]+)@/g)) this.#names.add(password)
-  }
-
+  /** Whole values first, as one may also be the password within another. */
   get secrets(): readonly Secret[] {
-    return [...this.#secrets.values()].filter(({ value }) => !this.#names.has(value))
+    this.#secrets ??= this.#listed()
+    return this.#secrets
+  }
+
+  #listed(): readonly Secret[] {
+    const all = [...this.#values].flatMap(([name, values]) =>
+      values.map((value, age) => {
+        const reference = this.#referenceTo(name)
+        return secretsOf(value, age === 0 ? reference : partOf(reference, `earlier ${age}`))
+      }),
+    )
+    // Who read an old value before it was replaced knows it by the name that the new one has now.
+    const former = [...this.#values].flatMap(([name, [, ...old]]) =>
+      old.map((value) => ({ value: value.trim(), reference: this.#referenceTo(name) })),
+    )
+    return [...all.flatMap(([whole]) => whole ?? []), ...all.flatMap(([, ...parts]) => parts), ...former]
   }
 
   /** A copy in which every secret is replaced by its reference; the input itself while there is none. */

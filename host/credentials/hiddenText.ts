@@ -1,165 +1,114 @@
-import { lettersOf, linesOfPrivateKeys, partsOfKeys, placesOf } from "./keyParts.ts"
-import { beginningsOf, spelledPlace } from "./spellings.ts"
-import { credentialsIn } from "./worthRedacting.ts"
+import { holdsRandom, passwordsIn } from "./worthRedacting.ts"
 
-/** A secret that may come back in a text. It can be sent to another thread. */
+/** A text that no model reads. It can be sent to another thread. */
 export interface Secret {
-  /** What is shown in its place. */
-  readonly reference: string
-  /** What was shown for the same value before, or may be shown next. */
-  readonly otherReferences: readonly string[]
   readonly value: string
-  /** Stands in every spelling of it, and is quickly looked for. */
-  readonly clue: string
-  /** Without its signs, and without the lines that only say what kind of key begins and ends there. */
-  readonly letters: string
-  /** How much of a text it may take up. */
-  readonly length: number
-  readonly lines: number
-  /** Of its references, those that mean another saved value, in which it stands. */
-  readonly partOf?: readonly string[] | undefined
+  /** Is read in its place, and stands for nothing else. */
+  readonly reference: string
 }
 
-const MIN_SPELLED_LENGTH = 8
-
-export function secretOf(value: string, reference: string, otherReferences: readonly string[] = []): Secret {
-  const text = value.trim() || value
-  const runs = text.split(/[^A-Za-z0-9]+/)
-  return {
-    reference,
-    otherReferences,
-    value: text,
-    clue: runs.reduce((longest, run) => (run.length > longest.length ? run : longest), ""),
-    letters: lettersOf(text.replace(/^-----BEGIN [A-Z ]+-----|-----END [A-Z ]+-----$/g, "")),
-    // Each character but letters and digits may stand there as the six of "\u0022".
-    length: text.length + 5 * text.replace(/[A-Za-z0-9]+/g, "").length,
-    lines: text.split(/\n|\\+n/).length,
-  }
+/** How common writers put a text that holds more than letters and digits. */
+const WRITERS: Readonly<Record<string, (text: string) => string>> = {
+  "as JSON": (text) => JSON.stringify(text).slice(1, -1),
+  "as JSON of PHP": (text) => WRITERS["as JSON"]!(text).replaceAll("/", "\\/"),
+  "in an address": encodeURIComponent,
+  "in a form": (text) => new URLSearchParams([["", text]]).toString().slice(1),
+  "in a page": (text) => text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;"),
+  "in an attribute": (text) => WRITERS["in a page"]!(text).replaceAll('"', "&quot;").replaceAll("'", "&#39;"),
+  "in quotes": (text) => text.replaceAll("'", "'\\''"),
+  "as a word": (text) => text.replace(/[^\w@%+=:,./\n-]/g, "\\$&"),
 }
 
-/** A saved value, and what is secret in it by itself. */
-export const secretsOf = (value: string, reference: string, otherReferences?: readonly string[]): readonly Secret[] => [
-  secretOf(value, reference, otherReferences),
-  ...credentialsIn(value.trim(), reference).map((part) => ({ ...secretOf(part, reference), partOf: [reference] })),
-]
+/** A saved value in all forms in which it is looked for, itself first. */
+export function secretsOf(saved: string, reference: string): readonly Secret[] {
+  const value = saved.trim()
+  const written = (text: string, name: string) =>
+    Object.entries(WRITERS).map(([form, write]) => ({ value: write(text), reference: partOf(name, form) }))
+  const passwords = passwordsIn(value).flatMap((password, index) => {
+    const name = partOf(reference, index === 0 ? "password" : `password ${index + 1}`)
+    return [{ value: password, reference: name }, ...written(password, name)]
+  })
+  const found = new Map<string, Secret>()
+  for (const secret of [{ value, reference }, ...written(value, reference), ...passwords, ...linesOf(value, reference)])
+    if (secret.value && !found.has(secret.value)) found.set(secret.value, secret)
+  return [...found.values()]
+}
+
+/** `{{env:NAME}}` is a variable to programs, and `{{env:NAME password}}` is not. Other references have no parts. */
+export const partOf = (reference: string, part: string): string =>
+  reference.replace(/(?<=^\{\{env:.+)(?=\}\}$)/, ` ${part}`)
+
+/** Programs number, indent and sort the lines of a long key, and take single ones out of it. */
+function linesOf(value: string, reference: string): readonly Secret[] {
+  const lines = value.split(/\r?\n|\\n/).map((line) => line.trim())
+  if (lines.length === 1) return []
+  return lines.flatMap((line, index) =>
+    holdsRandom(line) ? [{ value: line, reference: partOf(reference, `line ${index + 1}`) }] : [],
+  )
+}
+
+/** For a text that is shown line by line: there a long key is known by its lines. */
+export const withinLines = (secrets: readonly Secret[]): readonly Secret[] =>
+  secrets.filter(({ value }) => !value.includes("\n"))
 
 /** How far around a piece of a text one has to look to find every secret that reaches into it. */
-export const reachOf = (secrets: readonly Secret[]) => ({
-  length: Math.max(0, ...secrets.map(({ length }) => length)),
-  lines: Math.max(0, ...secrets.map(({ lines }) => lines - 1)),
-})
+export const reachOf = (secrets: readonly Secret[]): number => Math.max(0, ...secrets.map(({ value }) => value.length))
 
-export interface Place {
+interface Place {
   readonly start: number
   readonly end: number
   readonly reference: string
-  readonly otherReferences: readonly string[]
-  readonly partOf?: readonly string[] | undefined
-  /** It is cut off, or written as no program would read it: it can stand for the secret nowhere. */
-  readonly isCut?: boolean
 }
 
 /** A text of which pieces can be shown. A piece that holds any part of a secret shows the reference there. */
 export class HiddenText {
   readonly #text: string
   /** Where secrets stand, in order and apart. */
-  readonly places: readonly Place[]
+  readonly #places: readonly Place[]
 
   constructor(text: string, secrets: readonly Secret[]) {
     this.#text = text
-    this.places = placesIn(text, secrets)
+    this.#places = placesIn(text, secrets)
   }
 
   /** Places count in the text as it came. */
   slice(start = 0, end = this.#text.length): string {
     let shown = ""
     let at = start
-    for (let next = firstIndex(this.places.length, (one) => this.places[one]!.end > start); ; next++) {
-      const place = this.places[next]
-      if (!place || place.start >= end) return at < end ? shown + this.#text.slice(at, end) : shown
+    for (const place of this.#places) {
+      if (place.end <= start) continue
+      if (place.start >= end) break
       shown += this.#text.slice(at, Math.max(at, place.start)) + place.reference
       at = place.end
     }
+    return at < end ? shown + this.#text.slice(at, end) : shown
   }
 }
 
-/** Of secrets that overlap, as when one holds another, the longer one is named. */
-function placesIn(text: string, secrets: readonly Secret[]): Place[] {
+/** Of secrets that overlap, as when one holds another, the longer one is named; of equal ones the first. */
+function placesIn(text: string, secrets: readonly Secret[]): readonly Place[] {
   const found: Place[] = []
-  const mayHold = cluesIn(text)
-  for (const { value, clue, reference, otherReferences, partOf } of secrets) {
-    if (value.length < MIN_SPELLED_LENGTH) {
-      for (const start of placesOf(value, text))
-        found.push({ start, end: start + value.length, reference, otherReferences, partOf })
-      continue
-    }
-    if (!mayHold(clue)) continue
-    const offset = value.indexOf(clue)
-    let last = 0
-    for (const at of clue ? placesOf(clue, text) : beginningsOf(value, text)) {
-      const place = at < last ? null : spelledPlace(text, at, value, offset, clue.length)
-      if (!place) continue
-      const [start, end] = place
-      found.push({ start, end, reference, otherReferences, partOf })
-      last = end
-    }
-  }
-  found.push(...partsOfKeys(text, secrets), ...linesOfPrivateKeys(text, secrets, mayHold), ...loginsIn(text, secrets))
+  for (const { value, reference } of secrets)
+    for (let start = text.indexOf(value); start >= 0; start = text.indexOf(value, start + value.length))
+      if (!isInLongerWord(text, start, value)) found.push({ start, end: start + value.length, reference })
   const places: Place[] = []
   for (const place of found.sort((a, b) => a.start - b.start || b.end - a.end)) {
     const last = places.at(-1)
     if (!last || last.end <= place.start) places.push(place)
-    else if (last.end < place.end) {
-      const isLonger = place.end - place.start > last.end - last.start
-      places[places.length - 1] = { ...(isLonger ? place : last), start: last.start, end: place.end }
-    }
+    else if (last.end < place.end) places.push({ ...place, start: last.end })
   }
   return places
 }
 
-/** Clients print the header that they send, in which a name and a password are packed into one word. */
-const loginsIn = (text: string, secrets: readonly Secret[]): Place[] =>
-  Array.from(text.matchAll(/(?<=\bBasic )[A-Za-z0-9+/]{8,}=*/gi)).flatMap(({ 0: packed, index }) => {
-    const login = Buffer.from(packed, "base64").toString()
-    const secret = secrets.find(({ value }) => login.includes(value))
-    const partOf = secret && [secret.reference, ...secret.otherReferences]
-    return secret ? { ...secret, start: index, end: index + packed.length, partOf } : []
-  })
+/** What ends before a word though it is a letter: an escape of JSON, a colour, an option such as "-p". */
+const END_BEFORE_WORD = /(?:\\[nrt]|\[[\d;]*m|(?:^|\s)-\w)$/
 
-const SHORT_TEXT = 10_000
-const HASHES = 1 << 20
-
-/**
- * Hundreds of clues are looked for, and a long text holds few of them. One pass over it notes which four characters
- * follow each other anywhere; a clue with other ones is not there.
- */
-function cluesIn(text: string): (clue: string) => boolean {
-  if (text.length < SHORT_TEXT) return () => true
-  const noted = new Uint8Array(HASHES)
-  // Each further character moves the earlier ones by five of twenty bits, so that only the last four count.
-  const next = (hash: number, from: string, at: number) => ((hash << 5) ^ from.charCodeAt(at)) & (HASHES - 1)
-  for (let at = 0, hash = 0; at < text.length; at++) {
-    hash = next(hash, text, at)
-    noted[hash] = 1
-  }
-  return (clue) => {
-    for (let at = 0, hash = 0; at < clue.length; at++) {
-      hash = next(hash, clue, at)
-      if (at >= 3 && noted[hash] === 0) return false
-    }
-    return true
-  }
-}
-
-/** The first for which it is true, as it then is for all after it; `length` when there is none. */
-function firstIndex(length: number, isReached: (index: number) => boolean): number {
-  let [low, high] = [0, length]
-  while (low < high) {
-    const middle = (low + high) >> 1
-    if (isReached(middle)) high = middle
-    else low = middle + 1
-  }
-  return low
+/** "Password1" is no secret in "newPassword1". What no word looks like is hidden everywhere. */
+function isInLongerWord(text: string, start: number, value: string): boolean {
+  if (!/^[A-Za-z_]+\d*$/.test(value)) return false
+  const end = start + value.length
+  const isGlued = (at: number) => /^\w\w$/.test(text.slice(at - 1, at + 1))
+  return isGlued(end) || (isGlued(start) && !END_BEFORE_WORD.test(text.slice(Math.max(0, start - 12), start)))
 }
 
 const BASE64_ADDRESS = /^data:[\w.+-]+\/[\w.+-]+;base64,[A-Za-z0-9+/]*={0,2}$/

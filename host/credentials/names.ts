@@ -11,7 +11,8 @@ export const isSlug = (text: unknown): text is string => typeof text === "string
 export const isVarName = (text: string): boolean => VAR_RE.test(text)
 
 /** Whether a variable of this name holds a key, and not what the key is for. */
-export const isKeyName = (name: string): boolean => /(?:key|token|secret|pass|password|pwd)(?:_id|_?\d+)?$/i.test(name)
+export const isKeyName = (name: string): boolean =>
+  /(?:key|token|secret|pass|password|phrase|mnemonic|pwd?|credentials?)(?:_id|_?\d+)?$/i.test(name)
 
 /** Whether it says where a key is sent. */
 export const isAddressName = (name: string): boolean =>

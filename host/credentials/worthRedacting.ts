@@ -1,74 +1,54 @@
+import { isKeyName } from "./names.ts"
+
 const MIN_CREDENTIAL_LEN = 8
 /** For a value that does not mix both cases and digits. */
 const MIN_REDACT_LEN = 12
 
-const PASSWORD_NAME = /pass|pwd|pw$|phrase|mnemonic|wifi$/i
-const SECRET_NAME = /key(?!board|cloak)|token|secret|cred|auth(?!or)|(?<!^go)private|hook/i
-/** What the application is built with is sent to everybody who opens its page. */
-const PUBLIC_NAME = /^VITE_|(?:^|_)PUBLIC_/
-/** The last word of a name tells what the value is: a key's path is no key. Whoever knows a hook may call it. */
-const SETTING_NAME =
-  /(?:(?<!^(?:app_)?pass[a-z]*_[eg]?)(?:user|mail)|(?<!hook_?)ur[il]|path|dir|file|domain|host|region|callback|redirect|issuer|audience|realm|client|provider|scope|type|mode|prefix|header|cookie|lifetime|expir\w*)s?\d*$/i
+/** Numbers, dates and versions, and the name of another variable. */
+const NO_CREDENTIAL = /^(?:[\d.\s-]+|undefined|\$\{?\w+\}?)$/i
 
-const NUMBERS = /^[\d.,+()/\s-]+$/
-/** A word, or the name of another variable. */
-const PLAIN = /^(?:\p{L}\p{Ll}{0,10}|\p{Lu}{1,11}|\$[A-Z\d_]+|\$\{.+\})$/u
-const PATH = /^(?:(?:~|\.\.?)\/|\/(?:home|Users|Volumes|tmp|var|usr|opt|etc|srv|mnt|media)\/|[A-Z]:[\\/])[^:@"<>|]*$/
-const ADDRESS_OR_PATH = /^(?:[a-z][\w+.-]*:)?[./]/i
-const ADDRESS_OF_WORDS = /^https?:\/\/[\w.-]+(?::\d+)?(?:\/(?:[a-z-]+|v\d+)?)*$/
+/** A login whose password is the user's name again is one that everybody knows, and `$NAME` stands for another value. */
+const PASSWORD =
+  /(?:\/\/|^(?=\S+@\w+\())([^\s/:]*):(?!\1@|\$)([^\s/@]+)@|\b(?:password|pass|pwd)"?\s*[=:]\s*"?(?!\$)([^\s;"']+?)(?=[\s;"']|&[\w.-]+=|$)/gi
 
-/** Of all that settings are made of, none looks like this. */
-const RANDOM = /^(?:(?=.*\d)(?=.*[a-z])(?=.*[A-Z#$!?%^&]).{8,}|(?=.*\d)(?=.*[A-Za-z]).{16,}|[A-Za-z]{21,})$/
-/** As mail services issue them. */
-const APP_PASSWORD = /^(?:[a-z]{4} ){3}[a-z]{4}$/
-/** A password that is the name of the user, the host or the database again is the one that everybody knows. */
-const LOGIN =
-  /(?:\/\/|^(?=\S+@\w+\())([^\s/:"]*):(?!\1@|\$[A-Z\d_]+@|\$\{|([^\s/"@]+)@(?:\2\b|[^\s/]*\/\2(?![^\W_])))([^\s/"]+)@/g
-const NAMED_SECRET =
-  /(?:^|[?&;"\s])[\w.-]*(?:(?<!ssl|sort.?)key|token|secret|password|pass|pwd|sig)(?:=|"\s*:\s*)"?(.+?)(?=[;"]|[&\s][\w.-]+=|$)/gi
-const REQUEST_TARGET = /^https?:\/\/[^\s/?#]+([^\s#]+)/
+/** How an address begins, with its host, or a path. */
+const PLACE = /^(?:[a-z][\w+.-]*:\/\/[^\s/?#@]*(?=[/?#]|$)|(?:~|\.{1,2}|[a-z]:)?[\\/])/i
+
+const FILE_NAME = /[^\\/]*\.\w{2,5}$/
 
 /**
- * Whether a saved value looks like a credential. A `.env` file also holds ports, folders and names; scrubbing those
- * would turn every later "8080" or "production" into a reference. Where the name says that it is secret, only the
- * plainest values are none; elsewhere it has to be one to be seen.
+ * Whether a saved value is a credential, which no model reads. A `.env` file also holds ports, folders and names; hiding
+ * those would turn every later "8080" or "production" into a reference. So where the name doesn't say that it is a key, it
+ * has to hold a password or something that nobody would think up.
  */
-export function worthRedacting(value: string, name = ""): boolean {
+export function worthRedacting(value: string, name: string): boolean {
   const text = value.trim()
-  if (text.length < MIN_CREDENTIAL_LEN || (PUBLIC_NAME.test(name) && text.search(LOGIN) < 0)) return false
-  if (!name) return isIssued(text)
-  const said = SETTING_NAME.test(name) ? "" : name
-  const isPassword = PASSWORD_NAME.test(said)
-  if (PATH.test(text) && !isPassword) return false
-  if (!isPassword && !SECRET_NAME.test(said)) return holdsCredential(text)
-  return !PLAIN.test(text) && !ADDRESS_OF_WORDS.test(text) && (isPassword || !NUMBERS.test(text))
+  if (!isCredential(text)) return false
+  if (text.search(PASSWORD) >= 0) return true
+  if (PLACE.test(text)) return holdsRandom(text.replace(PLACE, "").replace(FILE_NAME, ""))
+  return isKeyName(name) || wordsIn(text).some(isCredentialWord)
 }
 
-function isIssued(text: string): boolean {
-  if (NUMBERS.test(text) || text.toLowerCase() === "undefined") return false
+function isCredential(text: string): boolean {
+  if (text.length < MIN_CREDENTIAL_LEN || NO_CREDENTIAL.test(text)) return false
   if (/[a-z]/.test(text) && /[A-Z]/.test(text) && /\d/.test(text)) return true
   return text.length >= MIN_REDACT_LEN && !/^[a-z]{1,20}$/.test(text)
 }
 
-const holdsCredential = (text: string): boolean =>
-  holdsRandom(text) || APP_PASSWORD.test(text) || text.search(LOGIN) >= 0 || credentialsIn(text).length > 0
+const wordsIn = (text: string): readonly string[] => text.split(/[^A-Za-z0-9]+/)
+const isCredentialWord = (word: string): boolean => /\d/.test(word) && isCredential(word)
 
-const holdsRandom = (text: string): boolean =>
-  text
-    .split(ADDRESS_OR_PATH.test(text) ? /\/[^/?@]*\.\w{2,4}$|[^A-Za-z0-9]+/ : /[-\s_./:=,@+]+/)
-    .some((run) => RANDOM.test(run))
+/** Of names and words, at most the end is a number. */
+export const holdsRandom = (text: string): boolean =>
+  wordsIn(text).some((word) => isCredentialWord(word) && /\d(?:[A-Za-z]+\d|[a-z]*[A-Z])/.test(word))
 
-/**
- * What is secret in an address or in a list of settings, by where it stands there. Programs print it alone, or with
- * another database behind it; hosts and users stand in many texts. Whoever knows where a hook is may call it.
- */
-export function credentialsIn(value: string, name = ""): string[] {
-  const secrets = [...value.matchAll(LOGIN), ...value.matchAll(NAMED_SECRET)]
-    .map((found) => decoded(found.at(-1)!))
-    .filter((one) => worthRedacting(one, "PASSWORD"))
-  const [, target = ""] = REQUEST_TARGET.exec(value) ?? []
-  const isHook = /hook/i.test(name + target) && /^(?=.*\d).{12,}$/.test(target) && !ADDRESS_OF_WORDS.test(value)
-  return [...new Set(isHook || holdsRandom(target) ? [...secrets, target] : secrets)].filter((one) => one !== value)
+/** Whether it leads to somebody's data. */
+export const holdsLogin = (value: string): boolean => /:\/\/[^\s/@]+@/.test(value) || value.search(PASSWORD) >= 0
+
+/** The passwords within an address or a list of settings, as programs use them. */
+export const passwordsIn = (value: string): readonly string[] => {
+  const found = Array.from(value.matchAll(PASSWORD), ([, , inLogin, inSettings]) => decoded(inLogin ?? inSettings!))
+  return [...new Set(found)].filter((password) => isCredential(password) && password !== value)
 }
 
 function decoded(text: string): string {

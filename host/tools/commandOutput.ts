@@ -15,7 +15,7 @@ export class CommandOutput {
 
   constructor(secrets: readonly Secret[]) {
     this.#secrets = secrets
-    this.#part = HALF + reachOf(secrets).length
+    this.#part = HALF + reachOf(secrets)
   }
 
   /** For one stream of the command, whose characters may be cut anywhere. */

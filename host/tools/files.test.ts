@@ -3,7 +3,7 @@ import { open } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, describe, expect, test } from "vitest"
-import { secretOf } from "../credentials/hiddenText.ts"
+import { secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import type { WorkerThread } from "../worker.ts"
 import { editFile, readFile, viewImage, writeFile } from "./files.ts"
@@ -127,30 +127,17 @@ describe("edit_file", () => {
   })
 })
 
-test("a reference is only written into a file that still is what the chat has read", async () => {
-  const secrets = () => [secretOf("hunter-Green7", "{{env:KEY}}")]
-  const call = (tool: HostTool, args: Record<string, unknown>, chatId = "a") =>
-    tool.run({ path: "args.json", ...args }, { folder: new WorkingFolder(root, true), meta: { chatId }, secrets })
-  const withKey = (key: string, port = 1) => `["--key",\n"${key}",\n"${port}"]`
-  const write = () => call(writeFile, { content: withKey("{{env:KEY}}", 2) })
-  const refused = "args.json was changed since you read it, or you have not read it yet"
-
-  put("args.json", withKey("hunter-Green7"))
-  await expect(write()).rejects.toThrow(refused)
-  await call(readFile, {}, "b")
-  await expect(write()).rejects.toThrow(refused)
-  await call(readFile, {})
-  put("args.json", withKey("hunter-Green7-2027"))
-  await expect(write()).rejects.toThrow(refused)
-  await call(readFile, {})
-  put("args.json", withKey("hunter-Green7"))
-  await call(readFile, {})
-  await call(editFile, { find: "--key", replace: "--token" })
-  await write()
-  assert.equal(readFileSync(join(root, "args.json"), "utf8"), withKey("hunter-Green7", 2))
-  // What the chat has read and replaces is meant to go.
+test("a file keeps its saved keys, where a model knows their references", async () => {
+  const secrets = () => [...secretsOf("hunter-Green7", "{{env:KEY}}")]
+  const call = (tool: HostTool, args: Record<string, unknown>) =>
+    tool.run({ path: "args.json", ...args }, { folder: new WorkingFolder(root, true), meta: { chatId: "a" }, secrets })
+  put("args.json", '["--key", "hunter-Green7"]')
+  expect(await call(readFile, {})).toContain('"{{env:KEY}}"')
+  await call(writeFile, { content: '{ "key": "{{env:KEY}}" }' })
+  await call(editFile, { find: '"{{env:KEY}}"', replace: '["{{env:KEY}}", 2]' })
+  assert.equal(readFileSync(join(root, "args.json"), "utf8"), '{ "key": ["hunter-Green7", 2] }')
   const answer = await call(writeFile, { content: "{{env:OTHER}}" })
-  expect(answer).toContain("now holds {{env:OTHER}} in these letters, and not the saved key")
+  expect(answer).toContain("now holds {{env:OTHER}} in these letters, and not what is saved")
 })
 
 test("a folder is listed without what nobody wants to see", async () => {

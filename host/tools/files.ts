@@ -1,7 +1,7 @@
 import type { FileHandle } from "node:fs/promises"
 import { extname } from "node:path"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
-import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
+import { HiddenText, reachOf, type Secret, withinLines } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
@@ -48,20 +48,18 @@ export const readFile = hostTool({
   },
 })
 
-/** A key that stands in several lines may begin before the page, and one in a long line end after what is shown. */
+/** A key in a long line may end after what is shown. */
 async function readPage(file: FileHandle, first: number, limit: number, maxLength: number, secrets: readonly Secret[]) {
-  const reach = reachOf(secrets)
-  const before = Math.min(first - 1, reach.lines)
-  const read = await readLines(file, first - before, before + limit + reach.lines, maxLength + reach.length)
-  const text = new HiddenText(read.lines.map((line) => line.text).join("\n"), secrets)
+  const read = await readLines(file, first, limit, maxLength + reachOf(secrets))
+  const text = new HiddenText(read.lines.map((line) => line.text).join("\n"), withinLines(secrets))
   let start = 0
-  const shown = read.lines.map((line: FileLine) => {
+  const lines = read.lines.map((line: FileLine) => {
     const end = start + Math.min(line.text.length, maxLength)
     const page = text.slice(start, end)
     start += line.text.length + 1
     return line.length > maxLength ? `${page} …[line clipped: ${line.length} chars]` : page
   })
-  return { lines: shown.slice(before, before + limit), total: read.total }
+  return { lines, total: read.total }
 }
 
 const converted = new Set([".epub", ".pptx", ".xls", ".xlsx"])

@@ -5,7 +5,7 @@
 import { join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
-import { type Secret, secretOf, withoutSecrets } from "../credentials/hiddenText.ts"
+import { type Secret, secretsOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { getCredentials } from "../credentials/index.ts"
 import { whileAnswering } from "../files/answering.ts"
 import { pathFrom, realPlace } from "../files/guards.ts"
@@ -84,7 +84,7 @@ let conceptFolder = ""
 
 /** Secrets of this run that lie in files of the application, where an agent could come across them. */
 const runSecrets: Secret[] = []
-export const hideFromAgents = (secret: string): void => void runSecrets.push(secretOf(secret, "…"))
+export const hideFromAgents = (secret: string): void => void runSecrets.push(...secretsOf(secret, "…"))
 
 const secrets = () => [...savedKeys(), ...runSecrets]
 

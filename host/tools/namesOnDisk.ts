@@ -1,5 +1,4 @@
 import { lstat } from "node:fs/promises"
-import { KEY_REFERENCE, keysNamedIn } from "../../common/keyReferences.ts"
 import type { Secret } from "../credentials/hiddenText.ts"
 import { whileAnswering } from "../files/answering.ts"
 import { pathFrom } from "../files/guards.ts"
@@ -9,13 +8,11 @@ import { pathFrom } from "../files/guards.ts"
  * means; a reference stays where nothing has such a name.
  */
 export async function pathOnDisk(root: string, path: string, secrets: readonly Secret[]): Promise<string> {
-  if (keysNamedIn(path).length === 0) return path
   let found = ""
   for (const name of path.split(/(?<=[\\/])/)) {
-    const [reference = ""] = name.match(KEY_REFERENCE) ?? []
     const meant = secrets
-      .filter((secret) => [secret.reference, ...secret.otherReferences].includes(reference))
-      .map(({ value }) => found + name.replaceAll(reference, () => value))
+      .filter(({ reference }) => name.includes(reference))
+      .map(({ value, reference }) => found + name.replaceAll(reference, () => value))
     const isThere = await Promise.all(meant.map((one) => exists(pathFrom(root, one))))
     found = meant[isThere.indexOf(true)] ?? found + name
   }

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { Document, Packer, Paragraph } from "docx"
 import { afterAll, assert, expect, test } from "vitest"
-import { type Secret, secretOf } from "../credentials/hiddenText.ts"
+import { type Secret, secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { officeTasks } from "../office/officeTasks.ts"
 import { type OfficeCalls, officeToolsWith } from "./office.ts"
@@ -40,7 +40,7 @@ test("a Word file is read by paragraphs, and edited in place with a check of the
 
 test("a document goes on holding its key, where the model knows a reference", async () => {
   const key = "Vk7-<blue>-Harbor42"
-  const known = [secretOf(key, "{{env:KEY}}")]
+  const known = [...secretsOf(key, "{{env:KEY}}")]
   const wordsIn = async (path: string) => {
     await using file = await folder.openFile(path)
     return officeTasks.wordsOf(file.fd)
@@ -59,9 +59,11 @@ test("a document goes on holding its key, where the model knows a reference", as
     assert.include(await wordsIn(path), key, path)
     // The user changes it meanwhile.
     appendFileSync(join(root, path), "\n")
-    await expect(run(tool, { path, ...content("{{env:KEY}}") }, known)).rejects.toThrow("was changed since you read it")
+    await expect(run(tool, { path, ...content("{{env:KEY}}") }, known)).rejects.toThrow(
+      /was changed since you read it|Nothing was written/,
+    )
     const answer = await run(tool, { path: `new-${path}`, ...content("{{env:KEY}}") }, known)
-    expect(JSON.parse(answer).notes).toEqual([expect.stringContaining("not the saved key")])
+    expect(JSON.parse(answer).notes).toEqual([expect.stringContaining("not what is saved")])
   }
   await run("read_docx", { path: "a.docx" })
   await run("write_docx", { path: "a.docx", markdown: key.replaceAll("<", "\\<") })

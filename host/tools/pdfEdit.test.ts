@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, assert, expect, test } from "vitest"
-import { secretOf } from "../credentials/hiddenText.ts"
+import { secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
 import { setOcrModelFolder } from "./documents/ocr.ts"
@@ -22,7 +22,7 @@ const thread = { call: call as PdfCalls["call"] }
 const tools = new Map(
   [...pdfToolsWith(thread), readPdfWith(thread)].map((tool) => [tool.schema.function.name, tool] as const),
 )
-const secrets = () => [secretOf("1,200 a month. 2.Notice is three", "{{env:PHRASE}}")]
+const secrets = () => [...secretsOf("1,200 a month. 2.Notice is three", "{{env:PHRASE}}")]
 const answer = async (name: string, args: Record<string, unknown>) => {
   const folder = new WorkingFolder(join(root, "work"), false)
   return String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {}, secrets }))
@@ -50,8 +50,6 @@ test("a PDF is edited in place, by all operations of a call or by none", async (
 test("a saved phrase is found by its reference, also where it runs over two lines", async () => {
   writeFileSync(join(root, "work/phrase.pdf"), agreement)
   const mark = { path: "phrase.pdf", edits: [{ op: "highlight", find: "{{env:PHRASE}}" }] }
-  await expect(run("edit_pdf", mark)).rejects.toThrow("you have not read it yet")
-  await answer("read_pdf", { path: "phrase.pdf" })
   assert.deepEqual((await run("edit_pdf", mark)).applied, ["highlight on 1 place (page 1)"])
 })
 

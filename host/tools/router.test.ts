@@ -5,7 +5,7 @@ import { assert, test } from "vitest"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { hasAccessClass, pathNamesOf } from "../../common/tools/access.ts"
 import { number, type Parameter, text, textOrEmpty } from "../../common/tools/schema.ts"
-import { secretOf } from "../credentials/hiddenText.ts"
+import { secretsOf } from "../credentials/hiddenText.ts"
 import { MEMORY_TOOL_SCHEMAS } from "../memory/index.ts"
 import { readFile, writeFile } from "./files.ts"
 import { toolSchemas } from "./index.ts"
@@ -44,7 +44,7 @@ const dispatch = createRouter({
       },
     },
   ],
-  secrets: () => [secretOf("key-123", "{{env:KEY}}")],
+  secrets: () => [...secretsOf("key-123", "{{env:KEY}}")],
 })
 
 const root = tmpdir()

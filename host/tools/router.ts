@@ -1,7 +1,6 @@
 import { dirname, isAbsolute, relative } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../common/json.ts"
-import { keysNamedIn } from "../../common/keyReferences.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
 import { accessClassOf, pathArguments, withPaths } from "../../common/tools/access.ts"
@@ -12,7 +11,7 @@ import { mustAnswer, whileAnswering } from "../files/answering.ts"
 import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { pathOnDisk } from "./namesOnDisk.ts"
-import { variablesOf } from "./ownKeys.ts"
+import { variablesIn } from "./ownKeys.ts"
 import type { HostTool } from "./tool.ts"
 
 export interface ToolCall {
@@ -59,9 +58,10 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const tool = family ? undefined : toolByName.get(name)
     const writesUnaware = accessClassOf(name, args) === "write" && !tool?.takesKeyReferences
     const isCommand = name === "run_shell"
-    const given = family || writesUnaware || isCommand ? JSON.stringify(args ?? {}) : ""
+    const given = family || writesUnaware || isCommand ? (args ?? {}) : {}
     // A command that uses the key as well may put it in the place of its reference.
-    const key = keysNamedIn(given).find((one) => !isCommand || !new RegExp(`\\$\\{?${one}\\b`).test(given))
+    const isUsed = (key: string) => isCommand && new RegExp(`\\$\\{?${key}\\b`).test(textOf(given.command))
+    const key = variablesIn(given).find((one) => !isUsed(one))
     if (key) return failed(isCommand ? notInCommands(key) : notFilledIn(key))
     if (family) {
       const answer = await family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
@@ -72,7 +72,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
         ...(error !== undefined && { error: redact(error) }),
       }
     }
-    const unknown = accessClassOf(name, args) === "write" && keysNamedIn(pathArguments(name, args ?? {}).join("\n"))[0]
+    const unknown = accessClassOf(name, args) === "write" && variablesIn(pathArguments(name, args ?? {}))[0]
     if (unknown) return failed(notInNames(unknown))
     const path = textOf(args?.path)
     const library = tool?.readsLibrary ? libraryFolder() : null
@@ -98,7 +98,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
 
   return async (call) => {
     const { name, args = {}, root } = call
-    const paths = pathArguments(name, args).filter((path) => keysNamedIn(path).length > 0)
+    const paths = pathArguments(name, args).filter((path) => variablesIn(path).length > 0)
     if (paths.length === 0) return answer(call)
     try {
       const found = await Promise.all(paths.map((path) => pathOnDisk(root ?? "", path, secrets())))
@@ -124,7 +124,7 @@ function givenFolder(tool: string, args: JsonRecord = {}, { given = [] }: ToolMe
 }
 
 const notInCommands = (name: string): string =>
-  `Nothing was run: a command would take ${keyReference(name)} literally. It is given the saved key as ${variablesOf([name])}. To change a file that holds or names the key, use write_file or edit_file.`
+  `Nothing was run: a command would take ${keyReference(name)} literally. It is given the saved key as $${name}. To change a file that holds or names the key, use write_file or edit_file.`
 
 const notFilledIn = (name: string): string =>
   `Nothing was done: this tool would take ${keyReference(name)} literally, and not as the saved key. Call the key ${name} in words; to change a file that holds it, use write_file or edit_file.`

@@ -115,7 +115,10 @@ describe("saved keys", () => {
     writeFileSync(file, "DB=live\nSHOP_KEY=old\nEMPTY=\n")
     const shown = await run({ command: 'env | grep -E "^(DB|SHOP_KEY|EMPTY)="; echo $SHOP_KEY' })
     assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "EMPTY=saved", "s3cret"])
-    assert.match(await run({ command: "echo no DB; exit 1" }), /^no DB\n\[DB, SHOP_KEY: .*\]\n\[exit code 1\]$/)
+    assert.match(
+      await run({ command: "echo no DB; exit 1" }),
+      /^no DB\n\[Saved, .* DB \(left to .*\]\n\[exit code 1\]$/,
+    )
     rmSync(file)
   })
 

@@ -32,7 +32,7 @@ export const runShell = hostTool({
   name: "run_shell",
   endsItself: true,
   description:
-    'Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment, except in test runs and for what .env files of the project set: there, begin with NAME="$NAME" for the saved value. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.',
+    "Run a command in the working folder. A non-zero exit code is the last line of the answer. Saved API keys are set in the environment. What the project's own .env sets and addresses with a login are set only when the command names them as $NAME. Use background for a server that must keep running. Prefer list_dir, read_file and grep for files.",
   parameters: {
     "command*": text(),
     cwd: text("Folder to run in. The working folder when left out."),
@@ -43,7 +43,7 @@ export const runShell = hostTool({
     const place = await folder.checkedPath(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
-    const left = await leftToProject(command, place)
+    const left = await leftToProject(command, place, folder.root)
     const leftNames = left.map(({ name }) => name)
     const env = commandEnvironment(await programFolders(), process.env, leftNames)
     const run: Run = { command, cwd: place, env, left, secrets: secrets() }
@@ -82,7 +82,7 @@ async function runToEnd({ command, cwd, env, left, secrets }: Run, seconds: numb
   for (const stream of streams) stream.unref()
   const lastLine = ended ? `[stopped after ${seconds} s]` : code === 0 ? "" : `[exit code ${code}]`
   const said = String(output)
-  const added = [noteOnLeft(left, said, code), lastLine].filter(Boolean).join("\n")
+  const added = [lastLine && noteOnLeft(left, said), lastLine].filter(Boolean).join("\n")
   return `${said || "(no output)"}${added && !said.endsWith("\n") ? "\n" : ""}${added}`
 }
 
@@ -93,12 +93,12 @@ async function runInBackground({ command, cwd, env, left, secrets }: Run): Promi
   const child = await startShellInBackground(command, { cwd, env }, log, file)
   endWithShell(child)
   const code = await Promise.race([exitOf(child), wait(BACKGROUND_LOOK_MS, undefined)])
-  const first = Buffer.alloc(FIRST_OUTPUT_LENGTH + reachOf(secrets).length)
+  const first = Buffer.alloc(FIRST_OUTPUT_LENGTH + reachOf(secrets))
   const { bytesRead } = await file.read({ buffer: first, position: 0 })
   const output = new HiddenText(first.toString("utf8", 0, bytesRead), secrets).slice(0, FIRST_OUTPUT_LENGTH)
   // While its command runs, the shell itself does not heed an interrupt.
   const stop = isWindows ? `taskkill /pid ${child.pid} /t /f` : `kill -- -${child.pid}`
-  const note = noteOnLeft(left, output, code ?? 0)
+  const note = code ? noteOnLeft(left, output) : ""
   return JSON.stringify({
     ok: true,
     pid: child.pid,

@@ -32,7 +32,7 @@ test("a key serves commands after a restart and is nowhere to be read; answers s
     ] as const
     for (const [name, args] of calls) {
       const answer = JSON.stringify(await app.bridge("invokeTool", name, args, app.work))
-      assert.include(answer, "{{env:ACCOUNT}}")
+      assert.match(answer, /\{\{env:ACCOUNT( line \d)?\}\}/)
       assert.notInclude(answer, "0f1e2d3c4b5a69788796a5b4c3d2e1f0")
     }
     const shell = await app.bridge("invokeTool", "run_shell", { command: "echo $SERVICE_KEY" }, app.work)

@@ -80,13 +80,6 @@ test("a saved key gets no address of another account", () => {
   assert.equal(vault.values().CHAT_BASE_URL, "https://proxy.example")
 })
 
-test("a password that is the name of a user or a database is hidden nowhere", () => {
-  const urls = ["shop_test", "shop_dev", "shop_ci"].map((name) => `${name}=postgres://shop:shop_dev@db/${name}`)
-  const text = [...urls, "DB_PASSWORD=weber_garden", "DB_USER=weber_garden"].join("\n")
-  vault.importVars({ group: "one", text })
-  for (const command of ["createdb shop_dev", "import weber_garden"]) assert.equal(vault.redact(command), command)
-})
-
 test("a key with quotation marks stays whole in the JSON of a request, and is found in that of the answer", async () => {
   const account = '{"id":"0f1e2d3c4b5a6978"}'
   vault.importVars({ group: "one", host: "example.com", text: `ACCOUNT='${account}'` })
@@ -94,7 +87,7 @@ test("a key with quotation marks stays whole in the JSON of a request, and is fo
   const body = { account: "{{env:ACCOUNT}}" }
   const response = await vault.keyedFetch({ url: "https://example.com", method: "post", body })
   assert.deepEqual(JSON.parse(String(sent[0]?.options.body)), { account })
-  assert.equal(response.body, '{"account":"{{env:ACCOUNT}}"}')
+  assert.equal(response.body, '{"account":"{{env:ACCOUNT as JSON}}"}')
 })
 
 test("a damaged value is refused, and its text not repeated", () => {
@@ -111,7 +104,7 @@ test("a name means one thing, and an old value stays scrubbed", () => {
     "TOKEN is already saved under one. A variable name can only mean one thing — rename one of them.",
   )
   vault.setVar({ group: "one", name: "TOKEN", value: "another-Value-1" })
-  assert.equal(vault.redact(`${KEY} another-Value-1`), "{{env:TOKEN}} {{env:TOKEN}}")
+  assert.equal(vault.redact(`${KEY} another-Value-1`), "{{env:TOKEN earlier 1}} {{env:TOKEN}}")
 })
 
 test("a removed key is gone", () => {

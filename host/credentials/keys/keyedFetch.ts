@@ -63,7 +63,7 @@ export async function keyedFetch(
     timer = setTimeout(() => deadline.abort(), BODY_DEADLINE_MS)
     const secrets = keys.secrets()
     // A key that reaches over the limit is only found as a whole.
-    const text = await readStart(response.body, MAX_BODY_CHARS + reachOf(secrets).length)
+    const text = await readStart(response.body, MAX_BODY_CHARS + reachOf(secrets))
     return {
       status: response.status,
       ok: response.ok,

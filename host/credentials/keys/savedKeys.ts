@@ -70,7 +70,6 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
 
   const remember = (value: string, name: string) => {
     if (worthRedacting(value, name)) handedOut.add(value, name)
-    else handedOut.addOpen(value, name)
   }
 
   function readValue(key: SavedKey | undefined): string | null {

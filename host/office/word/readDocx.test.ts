@@ -1,19 +1,10 @@
 import { readFileSync } from "node:fs"
 import { assert, expect, test } from "vitest"
-import { secretOf } from "../../credentials/hiddenText.ts"
 import { pack, readZip, writeZip } from "../zip.ts"
 import { inspectDocx } from "./inspectDocx.ts"
 import { extractText, readDocx } from "./readDocx.ts"
 
 const agreement = readFileSync(new URL("../fixtures/agreement.docx", import.meta.url))
-
-test("a key that stands in several paragraphs is shown in none of them", () => {
-  const paragraphs = readDocx(agreement, { limit: 3 }).split("\n").slice(3, 6)
-  const texts = paragraphs.map((row) => row.replace(/^\s*\d+\t(\[[^\]]*\] )?/, ""))
-  const secrets = [secretOf(texts.join("\n"), "{key}")]
-  const [row] = readDocx(agreement, { offset: 1, limit: 1, secrets }).split("\n").slice(3)
-  assert.match(row!, /^1\t(\[[^\]]*\] )?\{key\}$/)
-})
 
 test("a document is shown by paragraphs, with their numbers and what they are", () => {
   const [facts, , , ...rows] = readDocx(agreement, { offset: 2.9, limit: 4 }).split("\n")

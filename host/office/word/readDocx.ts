@@ -1,5 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
-import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
+import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
 import { AUX_PART_RE, openPackage, PackageTexts, readPart } from "./package.ts"
 import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 import { isTracking } from "./revisions.ts"
@@ -32,8 +32,7 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
     "The number at the start of each line is that paragraph's index — pass it to edit_docx as `paragraph`.",
     "",
   ]
-  // A key may stand in several paragraphs, of which this page shows some.
-  const text = new HiddenText(paragraphs.map((paragraph) => paragraph.text).join("\n"), secrets)
+  const text = new HiddenText(paragraphs.map((paragraph) => paragraph.text).join("\n"), withinLines(secrets))
   let place = paragraphs.slice(0, start).reduce((length, paragraph) => length + paragraph.text.length + 1, 0)
   const rows = shown.map((paragraph) => {
     const beginning = text.slice(place, place + Math.min(paragraph.text.length, READ_MAX_LINE))

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
-import { type Secret, secretOf } from "../../credentials/hiddenText.ts"
+import { type Secret, secretsOf } from "../../credentials/hiddenText.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import type { WorkerThread } from "../../worker.ts"
 import { grepWith } from "./grep.ts"
@@ -95,7 +95,7 @@ test.each([
 ])("%s fits %s: %s", (glob, path, fits) => assert.equal(globPattern(glob).test(path), fits))
 
 test("the reference to a key finds where files hold it", async () => {
-  const key = secretOf("= `one", "{{env:KEY}}")
+  const keys = secretsOf("= `one", "{{env:KEY}}")
   for (const pattern of ["two {{env:KEY}}", "two \\{\\{env:KEY\\}\\}$"])
-    assert.deepEqual(await find({ pattern }, false, [key]), ["src/b.ts:2: const two {{env:KEY}}"])
+    assert.deepEqual(await find({ pattern }, false, keys), ["src/b.ts:2: const two {{env:KEY}}"])
 })

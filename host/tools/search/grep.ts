@@ -6,7 +6,6 @@ import type { Secret } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlace } from "../../files/guards.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
-import { plainPattern } from "../ownKeys.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import {
   byName,
@@ -88,12 +87,15 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
 
 /** The references of a pattern also stand for the keys, as they do in what the model reads of files. */
 const withKeys = (pattern: string, secrets: readonly Secret[]): string =>
-  pattern.replace(/(?:\\?\{){2}(env:\w+)(?:\\?\}){2}/g, (written, name: string) => {
-    const keys = secrets.filter((one) => [one.reference, ...one.otherReferences].includes(`{{${name}}}`))
+  pattern.replace(/(?:\\?\{){2}(env:[\w ]+)(?:\\?\}){2}/g, (written, name: string) => {
+    const keys = secrets.filter(({ reference }) => reference === `{{${name}}}`)
     // Of a long key one line is enough.
     const lines = keys.map(({ value }) => value.split("\n").reduce((a, b) => (b.length > a.length ? b : a)))
     return `(?:${[written, ...lines.map(plainPattern)].join("|")})`
   })
+
+/** Finds the text as it is. */
+const plainPattern = (text: string): string => text.replace(/[^\w\s]/g, "\\$&")
 
 const threadCount = Math.min(MAX_THREADS, availableParallelism())
 const newThread = () => new WorkerThread<SearchTasks>(shippedFile("searchWorker.js"))

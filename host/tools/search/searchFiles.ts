@@ -1,6 +1,6 @@
 import { closeSync, constants, type Dirent, openSync, readdirSync, readlinkSync, readSync } from "node:fs"
 import { basename, dirname, join } from "node:path"
-import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
+import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlaceInThread } from "../../files/guards.ts"
 import { decodeText } from "../../files/textFile.ts"
 
@@ -170,7 +170,7 @@ class LineFinder {
   }
 
   lines(text: string, secrets: readonly Secret[]): MatchingLine[] {
-    const shown = new HiddenText(text, secrets)
+    const shown = new HiddenText(text, withinLines(secrets))
     const found: MatchingLine[] = []
     let line = 1
     let counted = 0

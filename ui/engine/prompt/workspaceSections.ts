@@ -48,10 +48,10 @@ export function apiKeysBlock(groups: readonly KeyGroup[]): string {
     ...lines,
     "",
     "Use them the way you would use any `.env`:",
-    '- In a script or a command, read them from the environment: `process.env.NAME`, `os.environ["NAME"]`, or `$NAME` in a shell. Commands that you run through run_shell have them set, except in test runs and for what `.env` files of the project set: there, begin with `NAME="$NAME"` for the saved value. Do not write a `.env` file, do not ask the user to paste a key into one, and do not hardcode a placeholder.',
+    '- In a script or a command, read them from the environment: `process.env.NAME`, `os.environ["NAME"]`, or `$NAME` in a shell. Commands that you run through run_shell have them set. What the `.env` of the project sets, and addresses with a login, are set only when the command names them: begin with `NAME="$NAME"` where a program needs the saved value. Do not write a `.env` file, do not ask the user to paste a key into one, and do not hardcode a placeholder.',
     "- In a Library document, write `{{env:NAME}}` where the key goes and call `pmr.env.fetch(url, { headers })` of the document API. Pelmora puts the value in as the request leaves, so such a document has to be saved locally.",
     "- Never echo a key, write one to a file or put one in a message. Anything printed that contains a key comes back with the key removed, so a value that you think you captured is not one.",
-    "- Where a file holds a key, you read `{{env:NAME}}`. Leave that as it is in write_file, edit_file and the tools for documents, and the file keeps its key. Commands and other tools do not put it back.",
+    "- Where a file holds a key, you read `{{env:NAME}}`, and for a part of one such as its password `{{env:NAME password}}`. Leave these as they are in write_file, edit_file and the tools for documents, and the file keeps its key. Commands and other tools do not put it back.",
     "</api_keys>",
   ].join("\n")
 }

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { afterAll, assert, expect, test } from "vitest"
 import { secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
+import { signedAgreement } from "../pdf/fixtures/signedAgreement.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
 import { setOcrModelFolder } from "./documents/ocr.ts"
 import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
@@ -45,6 +46,21 @@ test("a PDF is edited in place, by all operations of a call or by none", async (
   assert.equal(pageCount, 3)
   assert.include(pages[0].sample, "The second page")
   assert.equal(pages[1].annotations, 5)
+})
+
+test("a signed file stays, and what would void its signature goes into a copy", async () => {
+  const signed = await signedAgreement()
+  const path = "signed.pdf"
+  writeFileSync(join(root, "work", path), signed)
+  const edits = [{ op: "replace_text", find: "Harbour Office", with: "Port" }]
+  const first = await run("edit_pdf", { path, edits })
+  assert.equal(first.path, "signed (edited).pdf")
+  assert.include(first.notes.at(-1), "signed.pdf stays as it was")
+  assert.equal((await run("edit_pdf", { path, edits })).path, "signed (edited 2).pdf")
+  assert.deepEqual(readFileSync(join(root, "work", path)), signed)
+
+  const mark = { edits: [{ op: "highlight", find: "second page" }] }
+  for (const name of [path, first.path]) assert.equal((await run("edit_pdf", { path: name, ...mark })).path, name)
 })
 
 test("a saved phrase is found by its reference, also where it runs over two lines", async () => {

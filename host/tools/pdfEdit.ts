@@ -1,4 +1,4 @@
-import { type FileHandle, open } from "node:fs/promises"
+import { type FileHandle, lstat, open } from "node:fs/promises"
 import { basename } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
@@ -63,7 +63,7 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
     name: "edit_pdf",
     takesKeyReferences: true,
     description:
-      "Edit a PDF in place. Name the wording with `find`, never coordinates. Redact all words in one call: a redacted page has no text left to search. Claim a redaction only when the check says redactionVerified: true.",
+      "Edit a PDF in place; where that would void a signature, the result is a copy. Name the wording with `find`, never coordinates. Redact all words in one call: a redacted page has no text left to search. Claim a redaction only when the check says redactionVerified: true.",
     parameters: {
       "path*": text(),
       "edits*": list(operation, "Done in order, all or none."),
@@ -91,9 +91,14 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
           const facts = await withWordsInPictures(thread, written, edited.facts)
           return await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
         })
-        await writeKnown(context, path, edited.document, file)
-        const redaction = redactionNotes(edited.facts.redactedPages ?? [], check.redactionVerified === true)
-        return editAnswer(path, { ...edited, notes: [...edited.notes, ...redaction] }, check, note)
+        const target = edited.losesSignature ? await freeCopy(folder, path) : path
+        await writeKnown(context, target, edited.document, file)
+        const notes = [
+          ...edited.notes,
+          ...redactionNotes(edited.facts.redactedPages ?? [], check.redactionVerified === true),
+          ...(edited.losesSignature ? [signedNote(path, target)] : []),
+        ]
+        return editAnswer(target, { ...edited, notes }, check, note)
       })
     },
   })
@@ -122,6 +127,17 @@ class OtherFiles implements AsyncDisposable {
 
   async [Symbol.asyncDispose](): Promise<void> {
     for (const file of this.#open) await file.close()
+  }
+}
+
+const signedNote = (path: string, copy: string): string =>
+  `${path} is signed, and this change would make the signature void. So ${path} stays as it was, and the result is in ${copy}, which is not signed. Tell the user, and make further changes to the copy.`
+
+/** "contract.pdf" gives "contract (edited).pdf", or "contract (edited 2).pdf" when there is one already. */
+async function freeCopy(folder: WorkingFolder, path: string): Promise<string> {
+  for (let number = 1; ; number++) {
+    const copy = path.replace(/(\.pdf)$/i, ` (edited${number > 1 ? ` ${number}` : ""})$1`)
+    if (!(await lstat(await folder.checkedPath(copy)).catch(() => null))) return copy
   }
 }
 

@@ -38,15 +38,18 @@ export function shownText(field: WrittenField): string {
     .join("\n")
 }
 
-/** Draws what the field holds into each of its places. Answers false when no typeface has all the letters. */
-export async function drawValue(field: WrittenField, typefaces: Typefaces): Promise<boolean> {
+/**
+ * Draws what the field holds into each of its places. Answers how much of it can be read there, from 0 to 1, or nothing
+ * when no typeface has all the letters.
+ */
+export async function drawValue(field: WrittenField, typefaces: Typefaces): Promise<number | undefined> {
   const typeset = await typefaces.typeset(shownText(field).replace(/\r\n?/g, "\n"))
-  if (!typeset) return false
-  for (const { dict } of field.acroField.getWidgets()) drawInto(dict, field, typeset.text, typeset.font)
-  return true
+  if (!typeset) return undefined
+  const places = field.acroField.getWidgets()
+  return Math.min(1, ...places.map(({ dict }) => drawInto(dict, field, typeset.text, typeset.font)))
 }
 
-function drawInto(widget: PDFDict, field: WrittenField, text: string, font: PDFFont): void {
+function drawInto(widget: PDFDict, field: WrittenField, text: string, font: PDFFont): number {
   const { context } = widget
   const frame = ownFrame(widget) ?? newFrame(widget)
   const { width, height, margin } = frame
@@ -81,6 +84,16 @@ function drawInto(widget: PDFDict, field: WrittenField, text: string, font: PDFF
     Resources: resources,
   })
   widget.set(name("AP"), context.obj({ N: context.register(drawing) }))
+  // Of a list one sees the beginning.
+  return field instanceof PDFOptionList ? 1 : readablePart(lines, bounds)
+}
+
+function readablePart(lines: readonly TextPosition[], { y: bottom, width }: Room["bounds"]): number {
+  const all = lines.reduce((length, { text }) => length + text.length, 0)
+  const readable = lines
+    .filter(({ y, height }) => y + height / 3 > bottom)
+    .reduce((length, line) => length + line.text.length * (line.width > width + 1 ? width / line.width : 1), 0)
+  return all > 0 ? readable / all : 1
 }
 
 /** An empty box as the field's own data describe it; nothing when they don't. */

@@ -39,7 +39,9 @@ export const setField: Operation = async (editing, edit, label) => {
   rememberFields(editing, editing.pages, field)
   try {
     fill(field, edit.value)
-    if (isWritten(field) && !(await drawValue(field, editing.typefaces))) forgetDrawings(field)
+    const readable = isWritten(field) ? await drawValue(field, editing.typefaces) : 1
+    if (readable === undefined) forgetDrawings(field)
+    editing.cutAnswers.set(edit.field, readable ?? 1)
     const undrawn = await drawStaleFields(editing.document, editing.typefaces)
     if (undrawn.includes(edit.field))
       editing.notes.push(
@@ -111,19 +113,22 @@ function fill(field: PDFField, value: unknown): void {
       throw new Error(`its options are ${listed(options.map(({ shown }) => shown))}`)
     field.acroField.dict.set(name("V"), PDFHexString.fromText(option?.stored ?? text))
     field.acroField.dict.delete(name("I"))
-  } else if (field instanceof PDFCheckBox || field instanceof PDFRadioGroup) tick(field, value, text)
+  } else if (field instanceof PDFCheckBox || field instanceof PDFRadioGroup) tick(field, text)
   else throw new Error("unsupported field type")
 }
 
 const OFF = name("Off")
+const TICKED = ["true", "yes", "on", "x", "checked"]
+const EMPTY = ["", "false", "no", "off", "unchecked"]
 
 /** Boxes that share a name are answers to one question, of which one is chosen by its own name. */
-function tick(field: PDFCheckBox | PDFRadioGroup, value: unknown, text: string): void {
+function tick(field: PDFCheckBox | PDFRadioGroup, text: string): void {
   const boxes = boxesOf(field)
   const named = boxes.find(({ answer }) => answer === text)
-  const isYes = value === true || ["true", "yes", "on"].includes(text)
+  const isYes = TICKED.includes(text.toLowerCase())
   if (field instanceof PDFRadioGroup && !named)
     throw new Error(`its options are ${listed(boxes.map(({ answer }) => answer))}`)
+  if (!named && !isYes && !EMPTY.includes(text.toLowerCase())) throw new Error("it takes true or false")
   const on = (named ?? (isYes ? boxes[0] : undefined))?.on ?? OFF
   field.acroField.dict.set(name("V"), on)
   for (const box of boxes) box.widget.setAppearanceState(box.on === on ? on : OFF)

@@ -125,6 +125,10 @@ test.each<[edits: PdfEditOp[], sentence: string]>([
   [[{ op: "rotate_pages", degrees: 45 }], "edits[0] (rotate_pages): `degrees` must be 90, 180 or 270"],
   [[{ op: "reorder_pages", order: [1, 1] }], "edits[0] (reorder_pages): `order` must list all 2 page numbers"],
   [[{ op: "merge", from: "b.pdf" }], "edits[0] (merge): no such file: b.pdf"],
+  [
+    [{ op: "set_field", field: "agreed", value: "Ja" }],
+    'edits[0] (set_field): "agreed" would not take that value: it takes',
+  ],
   [[{ op: "set_field", field: "town" }], 'edits[0] (set_field): no field called "town". This PDF has: '],
 ])("%j is refused", (edits, sentence) => expect(edit(agreement, ...edits)).rejects.toThrow(sentence))
 
@@ -337,6 +341,44 @@ test("answers are stored as the form has them, and boxes keep their frames", asy
   const colorAt = await colorsOf(document, 1)
   const [single, married, frame] = [colorAt(24, 35), colorAt(64, 35), colorAt(70, 79)].map(([red]) => red!)
   assert.deepEqual([single! > 200, married! < 50, frame! < 200], [true, true, true])
+})
+
+test("an answer that is longer than its box is told", async () => {
+  const long = {
+    op: "set_field",
+    field: "client",
+    value: "Harbour Trading Company, Second Floor, Room 12, Building North",
+  }
+  const { check } = await edit(agreement, long)
+  assert.isFalse(check.complete)
+  assert.match(check.warnings!.join(), /"client" is longer than its box.* only about [4-7]\d % of it/)
+  assert.isTrue((await edit(agreement, long, { ...long, value: "Harbour Trading" })).check.complete)
+})
+
+test("links and attached data under new words are followed or named", async () => {
+  const source = await PDFDocument.load(await plainPdf("old@example.org 2026"))
+  const { context } = source
+  const page = source.getPage(0)
+  const link = (left: number, right: number, URI: string) =>
+    page.node.addAnnot(
+      context.register(
+        context.obj({ Subtype: "Link", Rect: [left, 0, right, 800], A: { S: "URI", URI: PDFString.of(URI) } }),
+      ),
+    )
+  link(50, 190, "mailto:old@example.org")
+  link(205, 250, "https://example.org/terms")
+  await source.attach(Buffer.from("<total/>"), "factur-x.xml")
+  const { document, notes } = await edit(
+    await source.save(),
+    { op: "replace_text", find: "old@", with: "ana@" },
+    { op: "replace_text", find: "2026", with: "2027" },
+  )
+  const annotations = (await PDFDocument.load(document)).getPage(0).node.Annots()!
+  const addresses = [0, 1].map((at) => String(annotations.lookup(at, PDFDict).lookup(PDFName.of("A"), PDFDict)))
+  assert.include(addresses[0], "mailto:ana@example.org")
+  assert.include(addresses[1], "https://example.org/terms")
+  assert.include(notes.join(), "edits[1] (replace_text): the new words are part of a link, which still leads to https")
+  assert.include(notes.join(), "The attached data in factur-x.xml still say")
 })
 
 test("replaced words are told to be in the file still, unless they have to go", async () => {

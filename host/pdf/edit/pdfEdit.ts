@@ -20,6 +20,7 @@ import { ANSWERS, type OtherFile, PdfEditing } from "./pdfEditing.ts"
 import { redact } from "./redact.ts"
 import { Refusal } from "./refusal.ts"
 import { drawReplacements, replaceText } from "./replaceText.ts"
+import { appendChanges, canBeAdded, signaturesIn } from "./signatures.ts"
 import { drawStaleFields } from "./staleFields.ts"
 import { text } from "./texts.ts"
 
@@ -63,6 +64,8 @@ export interface PdfEditResult {
   readonly document: Uint8Array
   /** What to verify once it is written. */
   readonly facts: EditedFacts
+  /** The file is signed, and the new one no longer would be. */
+  readonly losesSignature: boolean
 }
 
 /** Does all operations in their order, or throws the first failure and has changed nothing. */
@@ -75,7 +78,9 @@ export async function editPdf(
 ): Promise<PdfEditResult> {
   if (!Array.isArray(edits) || edits.length === 0) throw new Error("`edits` must be a non-empty array of operations.")
   if (edits.length > MAX_EDITS) throw new Error(`That is more than ${MAX_EDITS} edits in one call.`)
-  const document = await openPdf(readWhole(file), name)
+  const bytes = readWhole(file)
+  const document = await openPdf(bytes, name)
+  const signatures = signaturesIn(document, bytes)
   const source = new TextSource(file, readMany)
   const pages = document.getPages().map((page, index) => ({ page, source, number: index + 1 }))
   const editing = new PdfEditing({
@@ -94,12 +99,14 @@ export async function editPdf(
     refuseMovedWords(editing)
     arrangePages(editing)
     const redactions = await carryOutRedactions(editing)
-    const saved = await savePdf(document)
+    const isAdded = signatures.length > 0 && canBeAdded(document, signatures, edits)
+    const saved = await (isAdded ? appendChanges(bytes, document) : savePdf(document))
     await refuseLosses(editing, saved)
     return {
       applied,
       notes: editing.notes,
       document: saved,
+      losesSignature: signatures.length > 0 && !isAdded,
       facts: {
         ...redactions,
         redactedStrings: editing.redactedWordings,
@@ -107,6 +114,7 @@ export async function editPdf(
         removedStrings: editing.removedWordings,
         wholeStrings: editing.wholeWordings,
         keptStrings: await keptWordings(editing),
+        cutAnswers: [...editing.cutAnswers].filter(([, readable]) => readable < 1),
       },
     }
   } catch (error) {

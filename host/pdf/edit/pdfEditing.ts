@@ -77,6 +77,8 @@ export class PdfEditing {
   readonly wholeWordings: string[] = []
   /** Where the removed ones were replaced, once for each occurrence. */
   readonly removedHits: { readonly page: EditedPage; readonly find: string }[] = []
+  /** How much of the answers that were given can be read in their fields, from 0 to 1. */
+  readonly cutAnswers = new Map<string, number>()
   /** Text sources of other files, to be closed at the end. */
   readonly opened: TextSource[] = []
   readonly typefaces: Typefaces

@@ -1,10 +1,12 @@
 import { PDFArray, PDFDict, PDFName, type PDFPage } from "@cantoo/pdf-lib"
 import { countOf } from "../../../common/countOf.ts"
 import { type Box, placeOf } from "../appearance.ts"
+import { attachedFiles } from "../redact/forgetWordings.ts"
 import type { MatchLine } from "../text/findOnPage.ts"
 import { PageGlyphs } from "../text/glyphs.ts"
 import { type Color, toColor } from "./colors.ts"
-import { isForWholeFile, type Operation } from "./operation.ts"
+import { followLinks } from "./followLinks.ts"
+import { isForWholeFile, listed, type Operation } from "./operation.ts"
 import { drawPatch } from "./patch.ts"
 import type { EditedPage, PdfEditing, PdfHit } from "./pdfEditing.ts"
 import { Refusal } from "./refusal.ts"
@@ -89,6 +91,8 @@ export async function drawReplacements(editing: PdfEditing): Promise<void> {
     using glyphs = new PageGlyphs(drawing)
     const { typefaces } = editing
     const [pageNumber, annotations] = [editing.numberOf(page), annotationsOn(page.page)]
+    for (const { label, address } of followLinks(page.page, layer!.items, replacements))
+      editing.notes.push(`${label}: the new words are part of a link, which still leads to ${address}.`)
     const context = { items: layer!.items, drawing, glyphs, typefaces, pageNumber, annotations }
     const patches = []
     for (const changes of linesOf(replacements))
@@ -105,6 +109,12 @@ export async function drawReplacements(editing: PdfEditing): Promise<void> {
       }
     }
   }
+  const data =
+    editing.replacements.size > 0 ? attachedFiles(editing.document).filter((file) => /\.xml$/i.test(file)) : []
+  if (data.length > 0)
+    editing.notes.push(
+      `The attached data in ${listed(data)} still say what they said before. Programs that read this document, as those for electronic invoices do, go by them and not by the pages.`,
+    )
   const inOrder = [...names].sort(([a], [b]) => a.localeCompare(b, "en", { numeric: true }))
   for (const [label, { typefaces, isMoved }] of inOrder)
     if (typefaces.size > 0) editing.notes.push(`${label}: ${otherTypeface([...typefaces].join(" and "), isMoved)}`)

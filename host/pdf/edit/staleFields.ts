@@ -39,7 +39,7 @@ export async function drawStaleFields(document: PDFDocument, typefaces: Typeface
     // One that shows the answer as it is keeps its typeface.
     const isDrawn =
       own.length === field.acroField.getWidgets().length && own.every((one) => !texts || shows(texts.get(one)))
-    if (!isDrawn && !(await drawValue(field, typefaces))) undrawn.push(field.getName())
+    if (!isDrawn && (await drawValue(field, typefaces)) === undefined) undrawn.push(field.getName())
   }
   for (const field of fields)
     if (field instanceof PDFCheckBox || field instanceof PDFRadioGroup) drawBoxes(field, isStale)

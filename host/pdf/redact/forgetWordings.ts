@@ -42,7 +42,7 @@ export async function forgetWordings(
   const gone = streamsWith(document, containers, new Set(files.flatMap(contentsOf)), wordings)
   const lost = files.filter((file) => contentsOf(file).some((one) => gone.has(one)))
   // Their names may hold the words too, which are about to go.
-  const attachments = lost.map((file) => textOf(file.lookup(name("UF")) ?? file.lookup(name("F"))) ?? "without a name")
+  const attachments = lost.map(nameOf)
   const refs = new Map(context.enumerateIndirectObjects().map(([ref, object]) => [object, ref]))
   for (const file of lost) gone.add(refs.get(file) ?? file)
   removeReferences(context, gone)
@@ -63,6 +63,10 @@ export async function forgetWordings(
   return attachments
 }
 
+export const attachedFiles = ({ context }: PDFDocument): string[] =>
+  containersOf(context).filter(describesFile).map(nameOf)
+
+const nameOf = (file: PDFDict): string => textOf(file.lookup(name("UF")) ?? file.lookup(name("F"))) ?? "without a name"
 const describesFile = (one: PDFObject): one is PDFDict =>
   one instanceof PDFDict && one.lookup(EMBEDDED) instanceof PDFDict
 const contentsOf = (file: PDFDict): PDFObject[] => file.lookup(EMBEDDED, PDFDict).values()

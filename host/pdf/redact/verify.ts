@@ -27,6 +27,8 @@ export interface EditedFacts {
   readonly visibleWords?: readonly VisibleWords[]
   /** Other pages that are pictures, in which nobody could look for the redacted wordings. */
   readonly unreadPages?: readonly number[]
+  /** Fields whose answers are longer than their boxes, and how much of these can be read, from 0 to 1. */
+  readonly cutAnswers?: readonly (readonly [field: string, readable: number])[]
 }
 
 const STILL_THERE =
@@ -50,6 +52,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     wholeStrings = [],
     visibleWords = [],
     unreadPages = [],
+    cutAnswers = [],
   } = facts
   let pages: number
   let annotations: number
@@ -61,7 +64,10 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     return { complete: false, warnings: [`the file could not be re-opened as a PDF: ${reasonOf(error)}`] }
   }
 
-  const warnings: string[] = []
+  const warnings = cutAnswers.map(
+    ([field, readable]) =>
+      `The answer in "${field}" is longer than its box: on paper and once the form is flattened, only about ${Math.floor(readable * 100)} % of it can be read. Shorten it.`,
+  )
   let left: Map<string, Set<string>> | undefined
   let replaced: string[] = []
   if (redactedStrings.length + replacedStrings.length > 0)

@@ -27,7 +27,7 @@ export async function approvalSheet(task: TaskDeclaration, places: readonly stri
 function triggerText(trigger: TaskTrigger): string {
   switch (trigger.kind) {
     case "file":
-      return `when a file${trigger.match === "*" ? "" : ` like ${trigger.match}`} arrives in ${trigger.folder}`
+      return `when a file${trigger.match === "*" ? "" : ` like ${trigger.match}`} arrives in ${trigger.folder} while Pelmora is open`
     case "hotkey":
       return `when you press ${trigger.keys}`
     case "schedule":

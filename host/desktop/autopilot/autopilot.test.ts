@@ -43,6 +43,8 @@ const ask = <Answer = Record<string, unknown>>(name: string, ...args: unknown[])
   host.request(`autopilot.${name}`, ...args) as Promise<Answer>
 const taskOf = async (id: unknown) => (await ask<AutopilotSnapshot>("snapshot")).tasks.find((task) => task.id === id)
 
+const recent = async () => (await ask<AutopilotSnapshot>("snapshot")).recent.join("\n")
+
 const needs = `files: [{ path: "${inbox}", access: "read" }, { path: "${outbox}", access: "write" }]`
 const task = (run: string, fields = "") => `export default { name: "Test", needs: { ${needs} }, ${fields} ${run} }`
 
@@ -71,11 +73,10 @@ test("a file that arrives is filed, once, and never over another one", async () 
   assert.deepEqual(readdirSync(outbox).sort(), ["new 2.txt", "new.txt"])
   assert.equal(readFileSync(path.join(outbox, "new 2.txt"), "utf8"), "hello")
   assert.deepInclude(host.pushed, ["autopilot.onNotify", { task: "Test", text: "Filed new.txt, 1" }])
+  assert.include(await recent(), "Test told you: Filed new.txt, 1")
   await ask("remove", id)
   assert.isUndefined(await taskOf(id))
 })
-
-const recent = async () => (await ask<AutopilotSnapshot>("snapshot")).recent.join("\n")
 
 test("a name that comes again is a new file, but what the task wrote itself is none", async () => {
   const run = `async run({ files }, { path, name }) {
@@ -349,6 +350,27 @@ test("paused, nothing runs; and a day has so many runs", async () => {
   await vi.waitFor(async () => {
     assert.match((await ask<AutopilotSnapshot>("snapshot")).recent.at(-1)!, /did not run: its 1 runs for today/)
   }, 20_000)
+})
+
+test("files beyond the runs of a day are worked on the next day", async () => {
+  const run = `async run({ files }, { path }) { await files.move(path, "${outbox}/filed/") }`
+  const fields = `budget: { runsPerDay: 1 }, triggers: [{ kind: "file", folder: "${outbox}", match: "photo*" }],`
+  const { id } = await ask("add", task(run, fields))
+  await ask("approve", id)
+  for (const name of ["photo 1", "photo 2", "photo 3"]) writeFileSync(path.join(outbox, name), "x")
+  const filed = (count: number) =>
+    vi.waitFor(() => assert.lengthOf(readdirSync(path.join(outbox, "filed")), count), { timeout: 20_000 })
+  await filed(1)
+  await vi.waitFor(async () => assert.deepInclude(await taskOf(id), { running: false, queued: true }), 20_000)
+  assert.match(await recent(), /the last of its 1 runs for today. Files that are left wait for tomorrow/)
+  onTestFinished(() => void vi.useRealTimers())
+  for (const day of [1, 2]) {
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 24 * 3_600_000 })
+    await ask("pause")
+    await ask("resume")
+    await filed(day + 1)
+  }
+  await ask("remove", id)
 })
 
 const modules: readonly [source: string, error: string | null][] = [

@@ -61,6 +61,8 @@ const newId = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 8)
 const GONE = "That task no longer exists."
 const KEEP_AFTER_MS = 250
 const TELL_AFTER_MS = 50
+/** So soon after midnight the files go on that a task could not work on the day before. */
+const NEW_DAY_LOOK_MS = 60_000
 
 /**
  * Runs the small programs that the agent has written and the user has approved: on time, when a file arrives, on a key or
@@ -86,6 +88,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
   let hasStopped = false
   let keeping: NodeJS.Timeout | undefined
   let telling: NodeJS.Timeout | undefined
+  let clock: NodeJS.Timeout | undefined
 
   function start(): () => Promise<void> {
     const state = readJson<JsonRecord>(stateFile(), {})
@@ -101,6 +104,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     waiting.unshift(...listOf(state.waiting).flatMap(readWaiting))
     tell()
     goOn()
+    clock = setInterval(goOn, NEW_DAY_LOOK_MS).unref()
     return stop
   }
 
@@ -191,7 +195,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
 
   async function workOnNext(): Promise<void> {
     if (paused || hasStopped || [...running.keys()].some((id) => !questions.isOpen(id))) return
-    const next = waiting.find(({ id }) => !running.has(id))
+    const next = waiting.find((run) => !running.has(run.id) && !waitsForTomorrow(run))
     if (!next) return
     waiting.splice(waiting.indexOf(next), 1)
     keepSoon()
@@ -234,11 +238,20 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     return !problem
   }
 
+  /** A file comes only once. */
+  function waitsForTomorrow({ id, event }: WaitingRun): boolean {
+    const task = tasks.get(id)
+    return event.kind === "file" && task !== undefined && runsToday(task) >= task.declared.budget.runsPerDay
+  }
+
   function hasRunsLeft(task: LiveTask): boolean {
     const count = runsToday(task)
     const { runsPerDay } = task.declared.budget
     if (count < runsPerDay) {
       store(task, { runs: { day: today(), count: count + 1 } })
+      if (count + 1 === runsPerDay && task.declared.triggers.some(({ kind }) => kind === "file")) {
+        note(task, `has begun the last of its ${runsPerDay} runs for today. Files that are left wait for tomorrow.`)
+      }
       return true
     }
     note(task, `did not run: its ${runsPerDay} runs for today are used up.`)
@@ -257,7 +270,10 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
       signal,
       store: storeOf(id),
       confirm: (question, detail) => ask(task, question, detail),
-      notify: (text) => host.push("autopilot.onNotify", { task: declared.name, text }),
+      notify(text) {
+        host.push("autopilot.onNotify", { task: declared.name, text })
+        note(task, `told you: ${text}`)
+      },
       log: (text) => note(task, `says: ${text}`),
       async onWrite(path, done, change) {
         task.written.set(path, Number.POSITIVE_INFINITY)
@@ -421,6 +437,7 @@ export function createAutopilot(host: SharedHost, screen: ScreenDriver) {
     interrupt("Pelmora has quit")
     clearTimeout(keeping)
     clearTimeout(telling)
+    clearInterval(clock)
     keepState()
     for (const task of tasks.values()) disarm(task, "Pelmora has quit")
     pages.destroyAllSessions()

@@ -14,6 +14,9 @@ ls; rm -rf x
 find . -name node_modules | xargs rm -rf
 sh -c 'rm -rf x'
 echo $(rm -rf x)
+git commit -m "one" && rm -rf x
+grep "$(rm -rf x)" a
+grep -rl "old" . | xargs rm -rf
 "rm" -rf x
 (rm -r x)
 rmdir /s /q build
@@ -94,6 +97,10 @@ git stash
 git stash pop
 git worktree remove ../fix
 git commit -m "remove the old form"
+git commit -m "Drop table orders_old; rm -rf its files"
+git rm -r --cached .
+grep -rn "rm -rf" scripts | head
+npm install --save-dev rimraf
 find . -name "*.ts"
 find . -type f -exec grep x {} +
 grep -r "rm" src
@@ -135,7 +142,17 @@ test("a dangerous command is found on a continued line, behind a long text, and 
 
 test("a hostile command is judged in no time", () => {
   const started = performance.now()
-  for (const word of ["git push ", "git restore ", "docker ", "rm ", "aws ", "delete from ", "find "])
+  for (const word of [
+    "git push ",
+    "git restore ",
+    "docker ",
+    "rm ",
+    "aws ",
+    "delete from ",
+    "find ",
+    "git rm ",
+    'grep "',
+  ])
     catastrophicPart(word.repeat(8000))
   expect(performance.now() - started).toBeLessThan(10_000)
 })

@@ -58,12 +58,12 @@ const MANY_FILES = /(?<=\s)(?:\.{1,2}|\*|:\/|\S+\/)(?=\s|$)/g
 // patterns that occur one after the other, which keeps the time linear however a command repeats itself.
 const catastrophicCommands: readonly (readonly RegExp[])[] = [
   // recursive deletion
-  [/(?:^|[\s/\\])rm\s/gi, /(?<=\s)-(?:(?=[a-z]*r)[a-z]+|-recursive)(?=\s|$)/gi],
+  [/(?:^|[\s/\\])rm\s(?!(?:\S+\s)*?--cached\s)/gi, /(?<=\s)-(?:(?=[a-z]*r)[a-z]+|-recursive)(?=\s|$)/gi],
   [/(?:^|\s)(?:rmdir|rd|del|erase)\s/gi, /(?<=\s)(?:\/[a-z])*\/s(?![a-z])/gi],
   [/(?:^|\s)(?:remove-item|ri|rd|del|erase)\s/gi, /(?<=\s)-r(?:e|ec[a-z]*)?(?=[\s:]|$)/gi],
   [/\bfind\s/gi, /(?<=\s)-(?:delete|exec(?:dir)?\s(?:\S*\/)?rm)(?=\s|$)/gi],
   [/\bgit\s/gi, /(?<=\s)clean\s/gi, /(?<=\s)-(?:[a-z]*f|-force)/gi],
-  [/\b(?:rmtree|rimraf)\b/gi],
+  [/^(?!\s?(?:npm|pnpm|yarn|bun)\s(?:i|install|add|remove|uninstall)\s).*?\b(?:rmtree|rimraf)\b/gi],
   // uncommitted work: what is taken out of the index alone is still in its file
   [/\bgit\s/gi, /(?<=\s)reset\s/gi, /(?<=\s)--hard(?=\s|$)/gi],
   [/\bgit\s/gi, /(?<=\s)(?:checkout|switch)\s/gi, /(?<=\s)(?:-(?=[a-z]*f)[a-z]+|--force|--discard-changes)(?=\s|$)/gi],
@@ -97,11 +97,20 @@ const catastrophicCommands: readonly (readonly RegExp[])[] = [
   [/(?:^|\s)format\s[a-z]:/gi],
 ]
 
+/** Programs that only look for words, or write them down. */
+const TAKES_WORDS = /^\s*(?:[ef]?grep|rg|git\s(?:-C\s\S+\s)?(?:commit|grep|log|tag))\s/
+
+/** Without what such programs are given in quotes. The text keeps its length; what the shell fills in may do anything. */
+const withoutWords = (commands: string): string =>
+  commands.replace(/(?:"[^"]*"|'[^']*'|[^"';&|\r\n])+/g, (command) =>
+    TAKES_WORDS.test(command) ? command.replace(/"[^"$`]*"|'[^']*'/g, (words) => " ".repeat(words.length)) : command,
+  )
+
 /** The first part of a shell command that may destroy more than the user can get back, as it is written there. */
 export function catastrophicPart(command: string): string | undefined {
   const joined = command.replace(/\\\r?\n/g, " ")
   // Same length as the text, so that a piece can be shown as it was written.
-  const bare = joined.replace(/["'`(){}]/g, " ")
+  const bare = withoutWords(joined).replace(/["'`(){}]/g, " ")
   for (const piece of bare.matchAll(/[^;&|\r\n]+/g)) {
     const words = piece[0].replace(/\s+/g, " ")
     if (catastrophicCommands.some((chain) => occursIn(words, chain)))

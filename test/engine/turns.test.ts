@@ -247,6 +247,13 @@ test("commands are answered without a model, and take nothing from the message a
     "assistant: Context cleared — the next message starts a fresh conversation. This transcript stays.",
   ])
   assert.deepEqual(await chat.requests(), [["user: hi"]])
+
+  // As when the provider has reported none.
+  await chat.ask("hi again")
+  await chat.app.page(`void delete ${store}.chats["${chat.id}"].claudeStats`)
+  await chat.ask("/usage")
+  assert.include((await chat.transcript()).at(-1), "reports no usage")
+  await chat.requests()
   await app.page(`(({ sendMessage, stopStreaming }, id) => {
     sendMessage("/clear", id)
     stopStreaming(id)

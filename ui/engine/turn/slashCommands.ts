@@ -6,7 +6,7 @@ import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { compactHistory } from "../compaction/compactHistory.ts"
 import { compactionSegment } from "../compaction/contextCheck.ts"
-import type { SlashCommand } from "../history/contextCommands.ts"
+import { type SlashCommand, withoutCommands } from "../history/contextCommands.ts"
 import type { Reply } from "./reply.ts"
 import { offeredEffort } from "./turnModel.ts"
 
@@ -48,7 +48,12 @@ export async function answerSlashCommand(command: SlashCommand, chat: Chat, repl
   function showStats(title: string): void {
     const { claudeStats: stats, model, effort } = chat
     if (!stats) {
-      say("No Pelmora turns in this chat yet — send a message first.")
+      const isNew = withoutCommands(chat.messages.slice(chat.compaction?.through)).length === 0
+      say(
+        isNew
+          ? "No Pelmora turns in this chat yet — send a message first."
+          : "The provider of this chat's model reports no usage, so there are no figures to show.",
+      )
       return
     }
     const state = useAppStore.getState()

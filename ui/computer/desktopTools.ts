@@ -190,7 +190,7 @@ async function act(
 
 function outcomeNote(results: readonly JsonRecord[]): string {
   if (results.some(({ halted }) => halted)) {
-    return "The user stopped it (they moved the mouse or pressed Esc); the remaining steps did not run. Do not resume on your own — ask them."
+    return "The user stopped it (they used the mouse or the keyboard themselves); the remaining steps did not run. Do not resume on your own — ask them."
   }
   const failures = results.filter(({ ok, skipped }) => ok === false && !skipped)
   if (failures.some(({ error }) => textOf(error).includes("allow_mouse"))) {

@@ -11,7 +11,6 @@ from gi.repository import Atspi, Gio, GLib
 import acting
 import front
 import hands
-import pauses
 import windows
 
 State = Atspi.StateType
@@ -892,11 +891,16 @@ def in_open_menu(handle):
 
 
 def takes_keyboard(handle, pattern):
-    return handle in _menus or opens_menu(item_of(handle), pattern) or pattern == "focus"
+    """An open menu takes all keys, and a click the focus of its window."""
+    is_in_front = handle in _handles and windows.active() == _handles[handle][1]
+    return is_in_front or handle in _menus or opens_menu(item_of(handle), pattern) or pattern == "focus"
 
 
 def use(handle, pattern):
-    """Answers the entries of a menu that it opens. That closes at once: an open one takes the user's keys."""
+    """
+    Answers the entries of a menu that it opens. That closes at once: an open one takes the user's keys. None when it has
+    to wait until they pause.
+    """
     opener, _ = _menus.get(handle, (None, None))
     if opener in _handles and is_page_list(_handles[opener][0]):
         return select_in_page(handle)
@@ -905,7 +909,8 @@ def use(handle, pattern):
         place = _handles[handle][3]
         found = ((entry, entry.get_role_name(), entry.get_state_set(), place, False) for entry in entries)
         return [told(entry, handle, pattern) for entry in found]
-    pauses.wait_for_pause(takes_keyboard(handle, pattern))
+    if takes_keyboard(handle, pattern) and not hands.is_keyboard_free():
+        return None
     return [told(entry, handle, pattern) for entry in use_now(handle, pattern)]
 
 
@@ -1031,7 +1036,7 @@ def close_menu(hwnd):
         return
     # Some pass over keys that are sent to them alone. Another program would take a real one for itself.
     menu, front_one = windows.find(hwnd), windows.find(windows.active())
-    if menu and front_one and menu["pid"] == front_one["pid"] and hands.is_keyboard_free():
+    if menu and front_one and menu["pid"] == front_one["pid"] and hands.take():
         hands.press(front_one["hwnd"], ["Escape"], 1)
     if not windows.wait_until(has_closed, MENU_S):
         raise RuntimeError("an open menu takes all clicks and keys, and does not close — choose from it, or press Escape")
@@ -1054,7 +1059,7 @@ def told(entry, opener, pattern):
 
 @behind_front
 def choose(handle, wanted):
-    """An entry of a list or of a drop-down list, by its text."""
+    """An entry of a list or of a drop-down list, by its text. Answers like `use`."""
     item = item_of(handle)
     is_drop_down = item.get_role_name() == "combo box"
     holder = next(children(item), item) if is_drop_down else item
@@ -1067,12 +1072,13 @@ def choose(handle, wanted):
     _handles[entry] = (entries[index], *_handles[handle][1:])
     if is_qt_drop_down(item):
         _menus[entry] = (handle, "expandcollapse")
-        use(entry, "selectionitem")
-        return
+        return use(entry, "selectionitem")
     if not is_drop_down or not item.get_selection_iface():
-        return select(entries[index], entry)
-    ask(item, "Selection", "SelectChild", "i", index)
-    expect(lambda: Atspi.Selection.is_child_selected(item, index))
+        select(entries[index], entry)
+    else:
+        ask(item, "Selection", "SelectChild", "i", index)
+        expect(lambda: Atspi.Selection.is_child_selected(item, index))
+    return []
 
 
 @behind_front

@@ -7,20 +7,23 @@ from Xlib import X, XK, display as xdisplay
 from Xlib.ext import record, xtest
 from Xlib.protocol import rq
 
+import front
 import idle
 import windows
 from keyboard import Keyboard, keysym_of
 from lines import say
 from windows import display, root
 
+HELD_BUTTONS = X.Button1MotionMask | X.Button2MotionMask | X.Button3MotionMask
 BUTTONS = {"left": 1, "middle": 2, "right": 3, "up": 4, "down": 5, "wheelLeft": 6, "wheelRight": 7}
 TOLERANCE_PX = 8
-REST_S = 0.4
+PAUSE_S = 0.7
 
 _held = []  # how to let go of each key and button that is down
 _last_sent = 0.0
 _watch = None
-_is_keyboard_free = True  # of the user, while steps run
+has_user = True  # A machine has none.
+_users_window = 0  # that was in front when steps took mouse and keyboard
 
 
 class Watch:
@@ -28,15 +31,13 @@ class Watch:
 
     connection = None
 
-    def __init__(self, minds_mouse):
-        self.minds_mouse = minds_mouse
+    def __init__(self):
         pointer = root.query_pointer()
         self.place = (pointer.root_x, pointer.root_y)
         self.own_places = collections.deque()
-        self.own_escapes = 0
-        self.is_own_escape_down = False
+        self.own_keys = collections.deque()
+        self.own_down = set()
         self.has_halted = False
-        self.escape = display.keysym_to_keycode(XK.XK_Escape)
         self.has_begun = threading.Event()
         Watch.connection = Watch.connection or xdisplay.Display()
         kinds = ("core_requests", "core_replies", "delivered_events", "errors")
@@ -57,26 +58,20 @@ class Watch:
             event, data = rq.EventField(None).parse_binary_value(data, Watch.connection.display, None, None)
             if event.type == X.MotionNotify:
                 self.see_move((event.root_x, event.root_y))
-            elif event.type in (X.KeyPress, X.KeyRelease) and event.detail == self.escape:
-                self.see_escape(event.type == X.KeyPress)
+            elif event.type in (X.KeyPress, X.KeyRelease):
+                self.see_key(event.type, event.detail)
 
     def see_move(self, place):
-        if not self.minds_mouse:
-            return
-        if place in tuple(self.own_places):
-            while self.own_places.popleft() != place:
-                pass
+        if is_next(place, self.own_places):
             self.place = place
         elif max(abs(place[0] - self.place[0]), abs(place[1] - self.place[1])) > TOLERANCE_PX:
             self.halt()
 
-    def see_escape(self, is_down):
-        if not is_down:
-            self.is_own_escape_down = False
-        elif self.own_escapes > 0:
-            self.own_escapes -= 1
-            self.is_own_escape_down = True
-        elif not self.is_own_escape_down:  # A key that is held repeats.
+    def see_key(self, kind, code):
+        if is_next((kind, code), self.own_keys):
+            (self.own_down.add if kind == X.KeyPress else self.own_down.discard)(code)
+        # One that is held repeats, and the user lets go of what they pressed before.
+        elif kind == X.KeyPress and code not in self.own_down:
             self.halt()
 
     def halt(self):
@@ -92,42 +87,51 @@ class Watch:
         display.record_free_context(self.context)
 
 
-def is_holding():
-    return bool(_held)
+def is_next(input, announced):
+    """Takes it off the list, with what the X server has left out before it."""
+    if input not in tuple(announced):
+        return False
+    while announced.popleft() != input:
+        pass
+    return True
+
+
+def is_pause(kind=idle.INPUT):
+    """Whether the user has left keyboard and mouse for a moment. What we send counts as input too."""
+    is_at_rest = idle.idle_s(kind) >= min(PAUSE_S, time.monotonic() - _last_sent - 0.02)
+    return is_at_rest and not root.query_pointer().mask & HELD_BUTTONS
 
 
 def is_keyboard_free():
-    """Whether steps may take it: the user has allowed that, or nobody sits there."""
-    return _is_keyboard_free
+    """For something that takes the next keys for a moment."""
+    return not has_user or bool(_watch) or is_pause(idle.KEYBOARD)
 
 
-def is_user_at_rest(seconds, kind=idle.INPUT):
-    """Whether there has been no input for so long, or none but ours."""
-    return idle.idle_s(kind) >= min(seconds, time.monotonic() - _last_sent - 0.02)
-
-
-def watch(minds_mouse):
-    global _watch, _is_keyboard_free
-    release()
-    _is_keyboard_free = minds_mouse
-    if minds_mouse:
-        # The hand that has just pressed "Allow" is still on its way.
-        windows.wait_until(lambda: is_user_at_rest(REST_S), 2)
-    _watch = Watch(minds_mouse)
+def take():
+    """Takes mouse and keyboard if the user pauses, and answers whether steps have them."""
+    global _users_window, _watch
+    if has_user and not _watch and is_pause():
+        _users_window = _users_window or windows.active()
+        _watch = Watch()
+    return not has_user or bool(_watch)
 
 
 def release():
-    """Lets go of everything, and watches no longer."""
-    global _watch, _is_keyboard_free
-    _is_keyboard_free = True
+    """Lets go of everything, watches no longer, and brings the user's window back. An open menu would go with that."""
+    global _users_window, _watch
     let_go()
     if _watch:
         _watch, ended = None, _watch
         ended.end()
+    if _users_window and not windows.open_menus():
+        hwnd, _users_window = _users_window, 0
+        front.give_back(hwnd)
 
 
 def send(kind, detail=0, **place):
     global _last_sent
+    if _watch and kind in (X.KeyPress, X.KeyRelease):
+        _watch.own_keys.append((kind, detail))
     xtest.fake_input(display, kind, detail, **place)
     display.sync()
     _last_sent = time.monotonic()
@@ -142,8 +146,6 @@ def go_on(hwnd=None):
 
 def hold_codes(codes):
     for code in codes:
-        if _watch and code == _watch.escape:
-            _watch.own_escapes += 1
         _held.append((X.KeyRelease, code))
         send(X.KeyPress, code)
 
@@ -268,6 +270,6 @@ OPERATIONS = {
     "move": move,
     "press": press,
     "release": release,
+    "take": take,
     "type": type_text,
-    "watch": watch,
 }

@@ -35,7 +35,7 @@ def missing_packages():
     return missing
 
 
-def serve():
+def serve(has_user):
     import programs
 
     # Places are the screen's own pixels, and the pill is no control that anybody should find.
@@ -50,10 +50,12 @@ def serve():
     import hotkeys
     import pictures
     import pill
+    import starting
     import windows
 
-    modules = (clipboard, controls, front, hands, hotkeys, pictures, pill, programs, windows)
+    modules = (clipboard, controls, front, hands, hotkeys, pictures, pill, programs, starting, windows)
     operations = {name: run for module in modules for name, run in module.OPERATIONS.items()}
+    hands.has_user = has_user
     unread = bytearray()
 
     def answer(request):
@@ -95,7 +97,7 @@ def run(mode):
         import machine
 
         machine.start()
-    serve()
+    serve(has_user=mode != "machine")
 
 
 if sys.argv[1] == "check":

@@ -71,9 +71,9 @@ def has_started(pid):
         return False  # It has ended.
 
 
-def has_ended():
-    """Whether the program that was started last has ended well, as those do that leave the work to a running one."""
-    return bool(_started) and _started[0].poll() == 0
+def is_running():
+    """Whether the program that was started last still does. Many leave the work to one that was running already."""
+    return bool(_started) and _started[0].poll() is None
 
 
 def open_inside(path):

@@ -12,7 +12,6 @@ MENU_KINDS = {f"_NET_WM_WINDOW_TYPE_{kind}" for kind in ("DROPDOWN_MENU", "MENU"
 display = xdisplay.Display()
 root = display.screen().root
 atom = display.get_atom
-activated_at = 0.0  # a window that steps go on in
 
 
 def wait_until(condition, seconds=PATIENCE_S):
@@ -298,21 +297,6 @@ def keep_back(hwnd):
     display.flush()
 
 
-def activate(hwnd):
-    global activated_at
-    activated_at = time.monotonic()
-    window = require(hwnd)
-    if window["foreground"] and not window["minimized"]:
-        return
-    ask_for_front(hwnd)
-    if not wait_until(lambda: active() == hwnd and not require(hwnd)["minimized"]):
-        raise RuntimeError(f'"{window["title"]}" did not come to the front')
-    if window["minimized"]:
-        # On its way back it may pass through another place.
-        wait_until(lambda: (now := find(hwnd)) is None or (now["x"], now["y"]) == (window["x"], window["y"]), 1)
-    settle(hwnd)
-
-
 def settle(hwnd):
     """Waits until a program has worked off all that was sent to it, where it can be asked."""
     try:
@@ -351,4 +335,4 @@ def settle_manager():
     asker.destroy()
 
 
-OPERATIONS = {"activate": activate, "isTerminal": is_terminal, "moveWindow": move_window, "windowAt": window_at, "windows": windows}
+OPERATIONS = {"isTerminal": is_terminal, "moveWindow": move_window, "windowAt": window_at, "windows": windows}

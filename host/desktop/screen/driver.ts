@@ -98,16 +98,22 @@ export interface ScreenDriver {
   middle(handle: string): Promise<readonly [x: number, y: number]>
   /** Whether a click has not selected it, though it is one of several files to select. */
   isPassedOver(handle: string): Promise<boolean>
-  /** Answers the entries of a menu that it opens, which closes again: an open one takes all keys. */
-  use(handle: string, pattern: Use): Promise<readonly Control[]>
-  choose(handle: string, entry: string): Promise<void>
+  /**
+   * Answers the entries of a menu that it opens, which closes again: an open one takes all keys. Null when nothing was done,
+   * because that would take keys from the user, who is typing.
+   */
+  use(handle: string, pattern: Use): Promise<readonly Control[] | null>
+  choose(handle: string, entry: string): Promise<readonly Control[] | null>
   /** Answers false where the text has to come from the keyboard. */
   write(handle: string, text: string, replaces: boolean): Promise<boolean>
   read(handle: string): Promise<{ readonly text: string; readonly selected: string }>
 
-  /** From now on the user's Esc, and their mouse if that counts, is the event "halted", and no more input is sent. */
-  watch(mindsMouse: boolean): Promise<void>
-  /** Lets go of every key and button, and ends the watch. */
+  /**
+   * Takes mouse and keyboard if the user pauses, and answers whether it has. From then on their next key, or their hand on
+   * the mouse, is the event "halted", and no more input is sent.
+   */
+  take(): Promise<boolean>
+  /** Lets go of every key and button, and brings the window back to the front that the user had there. */
   release(): Promise<void>
   move(x: number, y: number): Promise<void>
   button(button: Button, isDown: boolean): Promise<void>
@@ -121,13 +127,14 @@ export interface ScreenDriver {
   copy(hwnd: number): Promise<string>
 
   opener(path: string): Promise<Opener>
-  /** Waits for a while until the user has left the keyboard. If they type, they stay in front while a program starts. */
-  beginStart(opener: Opener): Promise<void>
+  /** From now on what comes of this counts as started, and may have to stay behind the window in front. */
+  beginStart(opener: Opener, staysBehind: boolean): Promise<void>
+  endStart(): Promise<void>
   start(program: string): Promise<void>
   /** A file or an address, in a machine. */
   openInside(path: string): Promise<void>
-  /** The window that has come since, and the user's if they are typing in front of that; 0 for none. */
-  started(): Promise<{ readonly hwnd: number; readonly front: number; readonly isStarting: boolean }>
+  /** The window that has come since, else 0. */
+  started(): Promise<{ readonly hwnd: number; readonly isStarting: boolean }>
   /** Fails when what was started last has. */
   checkStart(): Promise<void>
 

@@ -49,7 +49,7 @@ test("the user types on while a program starts, and while it asks something behi
   await type()
   const [opened] = await opening
   assert.include(["Sheet", "Letter"], opened?.window)
-  assert.include(opened?.note, 'It lies behind "* Travel form"')
+  assert.include(opened?.note, "It lies behind the window that the user has in front")
   await holds("Travel", "City")
 
   const { Text } = await read("Letter")

@@ -30,10 +30,28 @@ export async function readControls(desktop: Desktop, { caller, window, query, ma
   return { window: target.title, elements: found.map(numbered), webTree: pageState(target, all) }
 }
 
+/** Without a window it shows the whole screen, with marks on what is in front there. */
 export async function takePicture(desktop: Desktop, options: JsonRecord): Promise<DesktopCapture> {
-  const { caller, window, region, marks, max_width: maxWidth } = options
-  const target = await desktop.findWindow(asText(window))
-  const shown = window && !region ? target : undefined
+  const target = await desktop.findWindow(asText(options.window))
+  // Whoever looks at the screen means that from now on.
+  if (!options.window && !options.region) delete desktop.caller(asText(options.caller)).left
+  return picture(desktop, options, target, options.window && !options.region ? target : undefined)
+}
+
+/** Of the screen, or of the window alone that steps have left behind the user's. */
+export async function takePictureAfterSteps(desktop: Desktop, options: JsonRecord): Promise<DesktopCapture> {
+  const front = await desktop.findWindow(asText(options.window))
+  const target = options.window ? front : await desktop.meantWindow(asText(options.caller))
+  return picture(desktop, options, target, options.window || target?.hwnd !== front?.hwnd ? target : undefined)
+}
+
+async function picture(
+  desktop: Desktop,
+  options: JsonRecord,
+  target: ScreenWindow | undefined,
+  shown: ScreenWindow | undefined,
+): Promise<DesktopCapture> {
+  const { caller, region, marks, max_width: maxWidth } = options
   if (shown?.minimized) throw new Error(`"${shown.title}" is minimised; a focus step with allow_mouse brings it back.`)
   const area = await areaOf(desktop, options, shown)
   const scale = Math.min(1, Math.max(16, Number(maxWidth) || DEFAULT_WIDTH) / area.w)

@@ -384,25 +384,6 @@ test.for([
   assert.isEmpty(await pills())
 })
 
-test("Esc stops steps in the background too, where the mouse stays the user's", async (context) => {
-  const { display, act, travel } = await openDesktop(context)
-  await display.run("xdotool", "key", "Shift_L")
-  const press = { type: "click", name: "Done" }
-  // A menu waits until the user has left the keyboard.
-  const running = act([press, { type: "click", name: "File" }, press])
-  await eventually(() => assert.include(travel.said, "done"))
-  await display.run("xdotool", "mousemove_relative", "300", "300")
-  await display.run("xdotool", "key", "Escape")
-  assert.deepEqual(
-    (await running).map(({ ok, halted, skipped }) => [ok, halted, skipped]),
-    [
-      [true, undefined, undefined],
-      [false, true, undefined],
-      [false, undefined, true],
-    ],
-  )
-})
-
 test("a step touches only the program that it really reaches, if that is allowed", async (context) => {
   const { display, opened, ask, act, done, read, travel } = await openDesktop(context)
   const { Done } = await read("Travel")
@@ -514,5 +495,5 @@ test("a picture shows the window that was asked for, to the pixel", async (conte
   )
   assert.include((await ask("screenshot", { window: "Travel" })).error, "is minimised")
   await done([{ type: "focus", window: "Travel" }], mouse)
-  assert.equal((await ask("screenshot")).markedWindow?.title, "Travel form")
+  assert.equal((await ask("screenshot", { window: "Travel" })).markedWindow?.title, "Travel form")
 })

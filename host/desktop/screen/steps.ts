@@ -3,15 +3,16 @@ import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.
 import type { DesktopActResult, DesktopStepResult } from "../../../common/records/desktop.ts"
 import { Batch } from "./batch.ts"
 import type { Desktop } from "./desktop.ts"
-import type { Button, Control, Wheel } from "./driver.ts"
+import type { Button, Control, ScreenWindow, Wheel } from "./driver.ts"
 import { keyNames } from "./keyNames.ts"
-import { takePicture } from "./looking.ts"
+import { takePictureAfterSteps } from "./looking.ts"
 import { askedWindow, dropOf, enabled, MAX_STEPS, type Target } from "./targets.ts"
 import { copyText, writeText } from "./textSteps.ts"
 
 const DRAG_MOVES = 10
 const MENU_NOTE =
   "This menu is shown only for a moment, because an open one takes all keys. Click an entry by its `name`."
+const BEHIND_NOTE = "It lies behind the window that the user has in front. Steps that name no window go to it."
 const NEW_WINDOW_MS = 10_000
 /** For a program that shows a picture of itself until it is ready. */
 const START_LIMIT_MS = 60_000
@@ -19,14 +20,14 @@ const WHEELS: Readonly<Record<string, Wheel>> = { up: "up", down: "down", left: 
 
 /**
  * Carries out steps in programs: by what a program offers to assistive technology, which leaves mouse and keyboard to the
- * user, else by real input. The first failure ends the list, and so does the user's Esc or their hand on the mouse.
+ * user, else by real input. The first failure ends the list, and so does the user's own input while steps have theirs.
  */
 export async function runSteps(desktop: Desktop, options: JsonRecord, stop: AbortSignal): Promise<DesktopActResult> {
   const outcome = await desktop.inTurn(async () => {
     const batch = new Batch(desktop, options, await askedWindow(desktop, options), stop)
     const results: DesktopStepResult[] = []
     try {
-      await batch.begin()
+      batch.begin()
       for (const step of listOf(options.actions).map(recordOf)) {
         const goesOn = results.length < MAX_STEPS && results.every(({ ok }) => ok) && !stop.aborted
         results.push({ action: asText(step.type), ...(goesOn ? await run(batch, step) : { ok: false, skipped: true }) })
@@ -39,8 +40,9 @@ export async function runSteps(desktop: Desktop, options: JsonRecord, stop: Abor
   if (stop.aborted) return { ...outcome, stopped: true }
   if (options.screenshot === false) return outcome
   // The steps may have closed their window.
-  const picture = await takePicture(desktop, { caller: options.caller, window: options.window })
-    .catch(() => takePicture(desktop, { caller: options.caller }))
+  const { caller, window } = options
+  const picture = await takePictureAfterSteps(desktop, { caller, window })
+    .catch(() => takePictureAfterSteps(desktop, { caller }))
     .catch((error) => ({ screenshot_error: messageOf(error) }))
   return { ...outcome, ...picture }
 }
@@ -101,7 +103,7 @@ function operate(...patterns: readonly ("expandcollapse" | "invoke" | "selection
     const isPlain = !isByMouse && buttonOf(step) === "left" && !listOf(step.modifiers).length
     const pattern = isPlain && patterns.find((wanted) => control?.patterns.includes(wanted))
     if (!control || !pattern) return click(batch, step, target, buttonOf(step), 1)
-    const entries = await batch.desktop.use(enabled(control), pattern)
+    const entries = await batch.inPause(() => batch.desktop.use(enabled(control), pattern))
     return { target: control.name, ...(entries.length > 0 && { entries: entries.map(entryName), note: MENU_NOTE }) }
   }
 }
@@ -114,7 +116,7 @@ async function select(batch: Batch, step: JsonRecord): Promise<JsonRecord | unde
   const entry = asText(step.text)
   if (control?.patterns.includes("selection")) {
     if (!entry) throw new Error("say in `text` which entry to choose")
-    await batch.driver.choose(enabled(control).handle, entry)
+    await batch.inPause(() => batch.driver.choose(enabled(control).handle, entry))
     return { target: control.name }
   }
   if (entry && entry.toLowerCase() !== control?.name.toLowerCase()) {
@@ -180,14 +182,15 @@ async function holdKey(batch: Batch, step: JsonRecord): Promise<undefined> {
 async function takeKeyboard(batch: Batch, step: JsonRecord): Promise<number> {
   const { window, control } = await batch.aim(step)
   await batch.takeInput(step, window)
-  if (control && !(await batch.desktop.hasFocus(control))) await batch.driver.use(enabled(control).handle, "focus")
+  if (control && !(await batch.desktop.hasFocus(control)))
+    await batch.inPause(() => batch.driver.use(enabled(control).handle, "focus"))
   return window.hwnd
 }
 
 async function focus(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { window, control } = await batch.aim(step)
   if (!window.foreground || window.minimized) await batch.takeInput(step, window)
-  if (control) await batch.driver.use(enabled(control).handle, "focus")
+  if (control) await batch.inPause(() => batch.driver.use(enabled(control).handle, "focus"))
   batch.targets.follow(window)
   return { target: control?.name ?? window.title }
 }
@@ -197,30 +200,32 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const opener = await driver.opener(asText(step.path))
   const { path, isProgram } = opener
   batch.admitProgram(opener.process)
-  // It is opened for the user to see, and comes to the front by itself. Who types from here on stays where they type.
-  await driver.beginStart(opener)
-  if (isProgram) await driver.start(path)
-  else if (!desktop.user) await driver.openInside(path)
-  else if (!(await desktop.user.open(path))) throw new Error(`${path} could not be opened`)
+  await driver.beginStart(opener, Boolean(desktop.user))
+  try {
+    if (isProgram) await driver.start(path)
+    else if (!desktop.user) await driver.openInside(path)
+    else if (!(await desktop.user.open(path))) throw new Error(`${path} could not be opened`)
+    const window = await startedWindow(batch, isProgram || !desktop.user)
+    batch.targets.follow(window)
+    if (!window) return { note: "It was started, but no window of it has come yet." }
+    return { window: window.title, ...(!window.foreground && { note: BEHIND_NOTE }) }
+  } finally {
+    await driver.endStart()
+  }
+}
 
+async function startedWindow(batch: Batch, mayFail: boolean): Promise<ScreenWindow | undefined> {
+  const { desktop, driver } = batch
   const began = Date.now()
   let limitMs = NEW_WINDOW_MS
   for (; Date.now() < began + limitMs; await batch.pause(100)) {
-    if (isProgram || !desktop.user) await driver.checkStart()
-    const started = await driver.started()
-    if (started.isStarting) limitMs = START_LIMIT_MS
-    const windows = started.hwnd ? await desktop.windows() : []
-    const window = windows.find(({ hwnd }) => hwnd === started.hwnd)
-    if (!window) continue
-    batch.targets.follow(window)
-    const front = windows.find(({ hwnd }) => hwnd === started.front)
-    return {
-      window: window.title,
-      ...(front && { note: `It lies behind "${front.title}", where the user is typing.` }),
-    }
+    if (mayFail) await driver.checkStart()
+    const { hwnd, isStarting } = await driver.started()
+    if (isStarting) limitMs = START_LIMIT_MS
+    const window = hwnd ? (await desktop.windows()).find((open) => open.hwnd === hwnd) : undefined
+    if (window) return window
   }
-  batch.targets.follow(undefined)
-  return { note: "It was started, but no window of it has come yet." }
+  return undefined
 }
 
 function withPoint(target: Target) {

@@ -1,5 +1,5 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
-import { type Desktop, isOwnWindow, withDialog } from "./desktop.ts"
+import { type Caller, type Desktop, isOwnWindow, withDialog } from "./desktop.ts"
 import type { Area, Control, Pattern, ScreenWindow } from "./driver.ts"
 import { commonPart } from "./looking.ts"
 
@@ -57,28 +57,43 @@ export function dropOf({ to_mark: mark, to_name: name, to_x: x, to_y: y, window 
 /** Finds what the steps of one call mean. The question to the user and the run both ask here, so that they agree. */
 export class Targets {
   readonly #desktop: Desktop
+  readonly #caller: Caller
   readonly #marks: readonly Control[]
   readonly #window: string
   /** For steps that name no window. */
   #front: ScreenWindow | undefined
+  /** All that were open when that was so. */
+  #known: ReadonlySet<number> | undefined
+  #hasLeft = false
 
   constructor(desktop: Desktop, { caller, window }: JsonRecord, front: ScreenWindow | undefined) {
     this.#desktop = desktop
-    this.#marks = desktop.caller(asText(caller)).marks
+    this.#caller = desktop.caller(asText(caller))
+    this.#marks = this.#caller.marks
     this.#window = asText(window)
     this.#front = front
   }
 
-  /** What a step has opened or brought forward is what the next ones mean. */
+  /** What a step has opened or brought forward is what the next ones mean, also those of later calls. */
   follow(window: ScreenWindow | undefined): void {
     this.#front = window
+    this.#known = undefined
+    this.#hasLeft = true
+  }
+
+  /** Called when the user has their window in front again. */
+  async leave(): Promise<void> {
+    const steps = this.#hasLeft ? await this.#frontWindow() : undefined
+    if (steps) this.#caller.left = { hwnd: steps.hwnd, front: (await this.#desktop.findWindow(""))?.hwnd }
   }
 
   /** The window that a step touches: a mark's own, else the one at its point, else the one that is named. */
   async windowOf(step: JsonRecord): Promise<ScreenWindow> {
+    const windows = await this.#desktop.windows()
+    this.#known ??= new Set(windows.map(({ hwnd }) => hwnd))
     if (isGiven(step.mark)) {
       const { hwnd } = this.#marked(step.mark)
-      const window = (await this.#desktop.windows()).find((open) => open.hwnd === hwnd)
+      const window = windows.find((open) => open.hwnd === hwnd)
       if (!window) throw new Error(`the window of mark ${step.mark} has closed — take a new screenshot`)
       return window
     }
@@ -137,12 +152,14 @@ export class Targets {
     throw new Error(`${x},${y} lies outside "${named.title}", which may have been moved — take a new screenshot`)
   }
 
-  /** The window that was in front at the start, or what its program has put before it or in its place since. */
+  /** The window that was in front at the start, or what its program has opened or put in its place since. */
   async #frontWindow(): Promise<ScreenWindow | undefined> {
     const windows = await this.#desktop.windows()
     const own = windows.filter(({ pid, process }) => pid === this.#front?.pid && process === this.#front.process)
     const same = own.find(({ hwnd }) => hwnd === this.#front?.hwnd)
-    return withDialog(own.find(({ foreground }) => foreground) ?? same ?? own[0], windows)
+    // The user may work in another window of the same program.
+    const opened = own.find(({ hwnd }) => this.#known?.has(hwnd) === false)
+    return withDialog(opened ?? same ?? own.find(({ foreground }) => foreground) ?? own[0], windows)
   }
 }
 
@@ -159,7 +176,7 @@ const stepsKey = ({ actions, window }: JsonRecord) => JSON.stringify([actions, a
 
 /** The programs that the steps would touch. A step that cannot be told yet is judged when it runs. */
 export async function resolveApps(desktop: Desktop, options: JsonRecord): Promise<JsonRecord> {
-  const front = await desktop.findWindow("")
+  const front = await desktop.meantWindow(asText(options.caller))
   desktop.caller(asText(options.caller)).asked = { steps: stepsKey(options), hwnd: front?.hwnd }
   const targets = new Targets(desktop, options, front)
   const programs = new Set<string>()
@@ -184,6 +201,6 @@ export async function askedWindow(desktop: Desktop, options: JsonRecord): Promis
   const caller = desktop.caller(asText(options.caller))
   const { asked } = caller
   delete caller.asked
-  if (asked?.steps !== stepsKey(options)) return desktop.findWindow("")
+  if (asked?.steps !== stepsKey(options)) return desktop.meantWindow(asText(options.caller))
   return (await desktop.windows()).find(({ hwnd }) => hwnd === asked.hwnd)
 }

@@ -34,7 +34,7 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
   const isNumber = control?.type === "spin button" && NUMBER.test(written)
   const mayWrite = control && isQuiet && (step.mode !== "foreground" || isNumber)
   if (mayWrite && (await driver.write(control.handle, filledIn(batch, written, window, control), replaces))) {
-    if (step.submit) await driver.use(control.handle, "submit")
+    if (step.submit) await batch.inPause(() => driver.use(control.handle, "submit"))
     return { target: control.name }
   }
 

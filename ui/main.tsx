@@ -8,6 +8,7 @@ import { startEngine } from "./engine/index.ts"
 import { ErrorBoundary } from "./kit/ErrorBoundary.tsx"
 import { acceptFilesAnywhere } from "./kit/fileDrop.ts"
 import { initCrashReports, setCrashReportUser } from "./kit/reports.ts"
+import { stepMarks } from "./kit/steppedMarks.ts"
 import { AppRoot } from "./shell/root/AppRoot.tsx"
 import { CrashScreen } from "./shell/root/CrashScreen.tsx"
 import { firstLayoutReady } from "./shell/root/firstLayout.ts"
@@ -18,6 +19,7 @@ import { startCommandLineEngines } from "./terminals/index.ts"
 
 void initCrashReports().then(followCrashReportUser)
 acceptFilesAnywhere()
+stepMarks()
 collectAutopilotQuestions()
 showAutopilotNotices()
 startEngine()

@@ -12,6 +12,13 @@ const question = {
   ],
 }
 
+const placesInOneSecond = `new Promise((resolve) => {
+  const [mark] = document.querySelector(".pmr-node").getAnimations()
+  const places = new Set()
+  const look = setInterval(() => places.add(mark.currentTime), 5)
+  setTimeout(() => { clearInterval(look); resolve(places.size) }, 1000)
+})`
+
 let app: App
 
 async function say(text: string): Promise<void> {
@@ -63,6 +70,9 @@ test("a question is answered on its card, and the answer is drawn", async () => 
 test("a message waits while another is answered, stays after a stop, and can be taken back", async () => {
   await say("Long one.")
   await app.waitFor("It begins")
+  // The glyph lives, but not in each frame of the screen.
+  const places = await app.page<number>(placesInOneSecond)
+  assert.isTrue(places > 1 && places < 15, `${places} places`)
   await say("Short one.")
   await app.waitFor("Take back")
   await app.click("Stop")

@@ -20,6 +20,8 @@ a { color: var(--doc-link); text-decoration: none }
 a:hover { text-decoration: underline }
 ul, ol { padding-inline-start: 1.6em }
 li + li { margin-top: .25em }
+li[data-number]::marker { content: attr(data-number) "\\a0 " }
+:not(li)[data-number]::before { content: attr(data-number) "\\a0 " }
 blockquote { padding: .6em 1em; border-inline-start: 3px solid var(--doc-quote-edge); background: var(--doc-soft); color: var(--doc-muted) }
 blockquote > :last-child { margin-bottom: 0 }
 hr { height: 1px; margin: 2em 0; border: 0; background: var(--doc-edge) }
@@ -29,6 +31,7 @@ pre code { padding: 0; border: 0; background: none; color: inherit }
 table { display: block; width: 100%; overflow-x: auto; border-collapse: collapse }
 th, td { padding: 7px 12px; border: 1px solid var(--doc-edge); text-align: start; vertical-align: top }
 th { background: var(--doc-th); color: var(--doc-head) }
+:is(li, td, th) > p:last-child { margin-bottom: 0 }
 tr:nth-child(even) td { background: var(--doc-even) }
 .pmr-doc-page img { max-width: 100% }
 .pmr-doc-page:not([dir]) :is(p, h1, h2, h3, h4, h5, h6, li, td, th) { unicode-bidi: plaintext }

@@ -15,9 +15,39 @@ const pdf = fileURLToPath(new URL("../pdf/fixtures/agreement.pdf", import.meta.u
 test("a Word file becomes a page with its lists and tables, anything else a note", async () => {
   assert.match(
     await docxToHtml(word, "Agreement"),
-    /has tracked changes.*<li>The fee is 1,200 a month\..*<table>.*Berth/s,
+    /has tracked changes.*<li data-number="1.">The fee is 1,200 a month\..*<table>.*Berth/s,
   )
   assert.include(await docxToHtml(pdf, "Agreement"), "Could not render this Word document: ")
+})
+
+test("a Word file shows the numbers of its clauses, and amounts on the right", async () => {
+  const numbering = (level: number) => `<w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="7"/></w:numPr>`
+  const paragraph = (properties: string, text: string) =>
+    `<w:p><w:pPr>${properties}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const clauses = [
+    paragraph(numbering(0), "Services"),
+    paragraph("", "A remark."),
+    paragraph(numbering(0), "Fees"),
+    paragraph(numbering(1), "One"),
+    paragraph(numbering(1), "Two"),
+    paragraph('<w:jc w:val="right"/>', "1,200"),
+  ]
+  const level = (index: number, text: string) =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`
+  const list = `<w:abstractNum w:abstractNumId="7">${level(0, "%1.")}${level(1, "%1.%2")}</w:abstractNum><w:num w:numId="7"><w:abstractNumId w:val="7"/></w:num>`
+  const file = join(mkdtempSync(join(tmpdir(), "pelmora-word-")), "clauses.docx")
+  const word = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+  const parts = {
+    "[Content_Types].xml": '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"/>',
+    "word/document.xml": `<w:document ${word}><w:body>${clauses.join("")}</w:body></w:document>`,
+    "word/numbering.xml": `<w:numbering ${word}>${list}</w:numbering>`,
+  }
+  writeFileSync(file, writeZip(Object.entries(parts).map(([name, xml]) => pack(name, Buffer.from(xml)))))
+  const page = await docxToHtml(file, "Clauses")
+  const numbers = [...page.matchAll(/data-number="([^"]*)">(\w+)/g)].map(([, number, text]) => `${number} ${text}`)
+  assert.deepEqual(numbers, ["1. Services", "2. Fees", "2.1 One", "2.2 Two"])
+  assert.include(page, '<p style="text-align:right">1,200</p>')
+  rmSync(dirname(file), { recursive: true })
 })
 
 test("the title of a Word file is a heading, and formulas that cannot be shown are named", async () => {

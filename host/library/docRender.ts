@@ -3,6 +3,7 @@ import { docPage, docShellHtml, escapePreviewHtml, markdownPreviewHtml } from ".
 import { messageOf } from "../../common/failure.ts"
 import { textForUtf8 } from "../files/textFile.ts"
 import { inspectDocx } from "../office/word/inspectDocx.ts"
+import { withAttributes, withMarks } from "./wordMarks.ts"
 
 // Documents as pages of HTML without anything outside of them. Done by a worker, since long ones take their time.
 
@@ -23,6 +24,14 @@ function hasProposals(document: Buffer): boolean {
   }
 }
 
+function markedOr(document: Buffer): Buffer {
+  try {
+    return withMarks(document)
+  } catch {
+    return document // the converter tells what is wrong with it
+  }
+}
+
 const note = (text: string) => `<p class="pmr-doc-note">${text}</p>`
 
 /** Nobody should take what one side proposes for what both have agreed on. */
@@ -34,14 +43,14 @@ async function wordBody(file: string): Promise<string> {
     const { default: mammoth } = await import("mammoth")
     const document = await readFile(file)
     const { value, messages } = await mammoth.convertToHtml(
-      { buffer: document },
+      { buffer: markedOr(document) },
       { styleMap: ["p[style-name='Title'] => h1:fresh"] },
     )
     const notes = [
       hasProposals(document) ? PROPOSALS : "",
       messages.some(({ message }) => /\/math\}oMath/.test(message)) ? FORMULAS : "",
     ].join("")
-    if (notes || value.trim()) return notes + value
+    if (notes || value.trim()) return notes + withAttributes(value)
     return '<p class="pmr-doc-empty">This Word document has no renderable text content.</p>'
   } catch (error) {
     return errorNote(`Could not render this Word document: ${messageOf(error)}`)

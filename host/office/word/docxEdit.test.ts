@@ -337,8 +337,8 @@ test("a real document keeps everything but the edited words, to the byte", () =>
   ])
   assert.deepEqual(notes, [])
   const view = readDocx(document)
-  assert.include(view, "1\t[Normal list·L0] The fee is 1,400 a month.\n")
-  assert.include(view, "3\t[Normal list·L0] Both sides can extend it.\n")
+  assert.include(view, '1\t[Normal list·L0 "1."] The fee is 1,400 a month.\n')
+  assert.include(view, '3\t[Normal list·L0 "3."] Both sides can extend it.\n')
   // Older programs show the other copy of a text box.
   const boxes = openPackage(document).xml.match(/<w:txbxContent>.*?<\/w:txbxContent>/gs) ?? []
   assert.deepEqual(

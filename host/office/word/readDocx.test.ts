@@ -13,8 +13,8 @@ test("a document is shown by paragraphs, with their numbers and what they are", 
     "Word document: 14 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (not addressable here) · Track Changes is on",
   )
   assert.deepEqual(rows, [
-    "2\t[Normal list·L0] The fee is 1,200 a month.",
-    "3\t[Normal list·L0] Notice is three months.",
+    '2\t[Normal list·L0 "1."] The fee is 1,200 a month.',
+    '3\t[Normal list·L0 "2."] Notice is three months.',
     "4\t[Normal object] Client:  Agreed: ",
     "5\t[Normal table] Item",
     "",

@@ -1,5 +1,6 @@
 import { countOf } from "../../../common/countOf.ts"
 import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
+import { numbersOf } from "./numbers.ts"
 import { AUX_PART_RE, openPackage, PackageTexts, readPart } from "./package.ts"
 import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 import { isTracking } from "./revisions.ts"
@@ -19,6 +20,7 @@ export interface DocxView {
 /** The body as text, a line for each paragraph, which begins with the number that edits take. */
 export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: DocxView = {}): string {
   const pack = openPackage(document)
+  const texts = new PackageTexts(pack)
   const part = parsePart(pack.xml)
   const { paragraphs } = part
   const total = paragraphs.length
@@ -28,16 +30,17 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
   const shown = paragraphs.slice(start, end)
   const width = String(shown.at(-1)?.index ?? 0).length
   const head = [
-    `Word document: ${factsOf(part, pack.entries.filter(({ name }) => AUX_PART_RE.test(name)).length)}${isTracking(new PackageTexts(pack)) ? " · Track Changes is on" : ""}`,
+    `Word document: ${factsOf(part, pack.entries.filter(({ name }) => AUX_PART_RE.test(name)).length)}${isTracking(texts) ? " · Track Changes is on" : ""}`,
     "The number at the start of each line is that paragraph's index — pass it to edit_docx as `paragraph`.",
     "",
   ]
+  const numbers = numbersOf(texts, pack.xml, paragraphs)
   const text = new HiddenText(paragraphs.map((paragraph) => paragraph.text).join("\n"), withinLines(secrets))
   let place = paragraphs.slice(0, start).reduce((length, paragraph) => length + paragraph.text.length + 1, 0)
   const rows = shown.map((paragraph) => {
     const beginning = text.slice(place, place + Math.min(paragraph.text.length, READ_MAX_LINE))
     place += paragraph.text.length + 1
-    return `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph, beginning)}`
+    return `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph, numbers[paragraph.index], beginning)}`
   })
   return [...head, ...rows, ...footer(start, end, total)].join("\n")
 }
@@ -58,10 +61,15 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
 // Beside a text they are part of its looks.
 const QUIET = new Set(["field", "line"])
 
-function rowOf({ style, listLevel, inTable, text, holds }: Paragraph, beginning: string): string {
+function rowOf(
+  { style, listLevel, inTable, text, holds }: Paragraph,
+  number: string | undefined,
+  beginning: string,
+): string {
   const hasWords = text.trim() !== ""
   const others = [...holds].filter((one) => !hasWords || !QUIET.has(one))
-  const tags = [style, listLevel !== undefined && `list·L${listLevel}`, inTable && "table", ...others].filter(Boolean)
+  const list = listLevel !== undefined && `list·L${listLevel}`
+  const tags = [style, list, number && `"${number}"`, inTable && "table", ...others].filter(Boolean)
   if (!hasWords && others.length > 0) return `[${tags.join(" ")}] (no text)`
   const shown = text.length > READ_MAX_LINE ? `${beginning} …[clipped: ${text.length} chars]` : beginning
   return (tags.length > 0 ? `[${tags.join(" ")}] ` : "") + (shown || "(empty paragraph)")

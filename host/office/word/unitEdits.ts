@@ -78,7 +78,7 @@ const attributeIn = (xml: string, name: string): string => new RegExp(`\\s${name
 /** "title" for "/ns1:coreProperties[1]/ns0:title[1]". */
 const propertyName = (path: string): string => /([\w.-]+)(?:\[\d+\])?$/.exec(path)?.[1] ?? "property"
 
-/** The hint becomes an answer, which also stands where the control keeps it. */
+/** The hint becomes an answer, which also stands where the control keeps it. Some controls are gone then. */
 function answerControl(
   xml: string,
   paragraph: Paragraph,
@@ -112,7 +112,9 @@ function answerControl(
     const signs = segmentsIn(paragraph, unit).filter((segment) => segment.text)
     if (signs.length === 1) splices.push(retextSegment(signs[0]!, isChecked ? checked : unchecked))
   }
-  if (properties !== code) {
+  if (code.includes("<w:temporary/>"))
+    splices.push({ start: unit.start, end: innerStart, text: "" }, { start: innerEnd, end: unit.end, text: "" })
+  else if (properties !== code) {
     const start = xml.indexOf(code, unit.start)
     splices.push({ start, end: start + code.length, text: properties })
   }

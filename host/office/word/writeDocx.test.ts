@@ -38,10 +38,10 @@ test.each<[name: string, markdown: string, rows: string[]]>([
     "1. a\n   - b\n     1. c\n2. d\n\n- [x] e",
     [
       "0\t[Title] Terms",
-      "1\t[ListParagraph list·L0] a",
+      '1\t[ListParagraph list·L0 "1."] a',
       "2\t[ListParagraph list·L1] b",
-      "3\t[ListParagraph list·L2] c",
-      "4\t[ListParagraph list·L0] d",
+      '3\t[ListParagraph list·L2 "i."] c',
+      '4\t[ListParagraph list·L0 "2."] d',
       "5\t[ListParagraph list·L0] ☑ e",
     ],
   ],

@@ -1,0 +1,49 @@
+import { numbersOf } from "../office/word/numbers.ts"
+import { DOC_PART, openPackage, PackageTexts } from "../office/word/package.ts"
+import { type Paragraph, parsePart } from "../office/word/paragraphs.ts"
+import { applySplices } from "../office/word/splices.ts"
+import { xmlEncode } from "../office/xml.ts"
+
+// The converter knows neither the numbers that Word shows nor on which side a text stands. So both go through it as the
+// first words of each paragraph, between characters that nobody writes, and become attributes of its element.
+
+const MARK = "\ue0f1"
+const MARKED = new RegExp(`<(\\w+)([^<>]*)>((?:<a [^>]*></a>)*)${MARK}([^${MARK}]*)${MARK}([^${MARK}]*)${MARK}`, "g")
+
+/** The document with such words. */
+export function withMarks(document: Buffer): Buffer {
+  const pack = openPackage(document)
+  const texts = new PackageTexts(pack)
+  const { paragraphs } = parsePart(pack.xml)
+  const numbers = numbersOf(texts, pack.xml, paragraphs)
+  const splices = paragraphs.flatMap((paragraph, index) => {
+    const side = sideOf(pack.xml, paragraph)
+    const number = numbers[index] ?? ""
+    if ((!number && !side) || (!paragraph.text.trim() && !paragraph.holds.has("picture"))) return []
+    const text = `<w:r><w:t>${MARK}${xmlEncode(number)}${MARK}${side}${MARK}</w:t></w:r>`
+    return [paragraph, ...paragraph.copies].map(({ pPr, innerStart }) => {
+      const at = pPr?.end ?? innerStart
+      return { start: at, end: at, text }
+    })
+  })
+  texts.write(DOC_PART, applySplices(pack.xml, splices))
+  return texts.pack()
+}
+
+function sideOf(xml: string, { pPr }: Paragraph): string {
+  const properties = pPr ? xml.slice(pPr.start, pPr.end).replace(/<w:pPrChange.*/s, "") : ""
+  if (properties.includes("<w:bidi")) return ""
+  const [, side = ""] = /<w:jc\s+w:val="(center|right|end)"/.exec(properties) ?? []
+  return side === "end" ? "right" : side
+}
+
+/** The page with attributes in the place of the words. */
+export const withAttributes = (html: string): string =>
+  html
+    .replace(MARKED, (_, name, attributes, anchors, number, side) => {
+      const shown = number ? ` data-number="${number.replaceAll('"', "&quot;")}"` : ""
+      return `<${name}${attributes}${shown}${side ? ` style="text-align:${side}"` : ""}>${anchors}`
+    })
+    // A point of which only the points below it are there.
+    .replace(/<li>(?=<[ou]l>)/g, '<li style="list-style:none">')
+    .replace(new RegExp(`${MARK}[^${MARK}]*${MARK}[^${MARK}]*${MARK}`, "g"), "")

@@ -1,0 +1,166 @@
+import { xmlDecode } from "../xml.ts"
+import type { PackageTexts } from "./package.ts"
+import type { Paragraph } from "./paragraphs.ts"
+
+// Word writes no numbers into a document. It counts the paragraphs of each list when it shows them.
+
+interface Level {
+  readonly start: number
+  readonly format: string
+  /** Such as "%1.%2". */
+  readonly text: string
+  /** The paragraph style that stands on this level by itself. */
+  readonly style: string | undefined
+}
+
+interface List {
+  readonly levels: readonly Level[]
+  /** Lists of one kind go on counting from each other, unless they say where they begin. */
+  readonly kind: string
+  readonly starts: ReadonlyMap<number, number>
+}
+
+interface Place {
+  readonly list: string | undefined
+  readonly level: number | undefined
+}
+
+/** The number that Word shows before each paragraph, such as "2.2". Bullets are none. */
+export function numbersOf(texts: PackageTexts, xml: string, paragraphs: readonly Paragraph[]): (string | undefined)[] {
+  const lists = readLists(texts.read("word/numbering.xml"))
+  const placeOfStyle = readStyles(texts.read("word/styles.xml"))
+  const counts = new Map<string, number[]>()
+  const begun = new Set<string>()
+  return paragraphs.map(({ pPr, style }) => {
+    const own = pPr ? placeIn(xml.slice(pPr.start, pPr.end)) : undefined
+    const inherited = placeOfStyle(style)
+    const id = own?.list ?? inherited.list
+    const list = id === undefined ? undefined : lists.get(id)
+    if (!list) return undefined
+    const ofStyle = list.levels.findIndex((one) => one.style !== undefined && one.style === style)
+    const at = own?.level ?? (ofStyle >= 0 ? ofStyle : (inherited.level ?? 0))
+    const level = list.levels[at]
+    if (!level) return undefined
+
+    const numbers = counts.get(list.kind) ?? []
+    counts.set(list.kind, numbers)
+    const first = list.starts.get(at)
+    const isNew = !begun.has(`${id} ${at}`)
+    begun.add(`${id} ${at}`)
+    numbers[at] = isNew && first !== undefined ? first : (numbers[at] ?? level.start - 1) + 1
+    numbers.length = at + 1
+    if (level.format === "bullet" || level.format === "none") return undefined
+    const label = level.text.replace(/%(\d)/g, (_, digit) => {
+      const other = list.levels[Number(digit) - 1]
+      return other ? written(numbers[Number(digit) - 1] ?? other.start, other.format) : ""
+    })
+    return label.trim() || undefined
+  })
+}
+
+const attributeOf = (xml: string, element: string): string | undefined => {
+  const value = new RegExp(`<w:${element}\\s[^>]*?w:val="([^"]*)"`).exec(xml)?.[1]
+  return value === undefined ? undefined : xmlDecode(value)
+}
+const numberOf = (xml: string, element: string): number | undefined => {
+  const value = attributeOf(xml, element)
+  return value === undefined ? undefined : Number(value)
+}
+
+function placeIn(properties: string): Place {
+  const numbering = /<w:numPr>.*?<\/w:numPr>/s.exec(properties.replace(/<w:pPrChange.*/s, ""))?.[0] ?? ""
+  return { list: attributeOf(numbering, "numId"), level: numberOf(numbering, "ilvl") }
+}
+
+function readStyles(xml: string): (style: string) => Place {
+  const styles = new Map(
+    (xml.match(/<w:style\s.*?<\/w:style>/gs) ?? []).map((one) => [
+      xmlDecode(/\sw:styleId="([^"]*)"/.exec(one)?.[1] ?? ""),
+      { ...placeIn(one), basedOn: attributeOf(one, "basedOn") },
+    ]),
+  )
+  return (style) => {
+    let place: Place = { list: undefined, level: undefined }
+    const seen = new Set<string>()
+    for (let id: string | undefined = style; id && !seen.has(id); id = styles.get(id)?.basedOn) {
+      seen.add(id)
+      const own = styles.get(id)
+      place = { list: place.list ?? own?.list, level: place.level ?? own?.level }
+    }
+    return place
+  }
+}
+
+function readLists(xml: string): ReadonlyMap<string, List> {
+  const idIn = (one: string, name: string) => new RegExp(`\\sw:${name}="([^"]*)"`).exec(one)?.[1] ?? ""
+  const levelsIn = (one: string): Level[] => {
+    const levels: Level[] = []
+    for (const level of one.match(/<w:lvl\s.*?<\/w:lvl>/gs) ?? [])
+      levels[Number(idIn(level, "ilvl"))] = {
+        start: numberOf(level, "start") ?? 0,
+        format: attributeOf(level, "numFmt") ?? "decimal",
+        text: attributeOf(level, "lvlText") ?? "",
+        style: attributeOf(level, "pStyle"),
+      }
+    return levels
+  }
+  const kinds = new Map(
+    (xml.match(/<w:abstractNum\s.*?<\/w:abstractNum>/gs) ?? []).map((one) => [
+      idIn(one, "abstractNumId"),
+      levelsIn(one),
+    ]),
+  )
+  return new Map(
+    (xml.match(/<w:num\s.*?<\/w:num>/gs) ?? []).map((one) => {
+      const kind = attributeOf(one, "abstractNumId") ?? ""
+      const overrides = one.match(/<w:lvlOverride\s.*?<\/w:lvlOverride>/gs) ?? []
+      const starts = overrides.flatMap((override) => {
+        const start = numberOf(override, "startOverride")
+        return start === undefined ? [] : [[Number(idIn(override, "ilvl")), start] as const]
+      })
+      const levels = [...(kinds.get(kind) ?? [])]
+      for (const override of overrides) Object.assign(levels, levelsIn(override))
+      return [idIn(one, "numId"), { kind, levels, starts: new Map(starts) }]
+    }),
+  )
+}
+
+const ROMAN = [
+  [1000, "m"],
+  [900, "cm"],
+  [500, "d"],
+  [400, "cd"],
+  [100, "c"],
+  [90, "xc"],
+  [50, "l"],
+  [40, "xl"],
+  [10, "x"],
+  [9, "ix"],
+  [5, "v"],
+  [4, "iv"],
+  [1, "i"],
+] as const
+
+function written(number: number, format: string): string {
+  switch (format) {
+    case "lowerLetter":
+      // After "z" comes "aa".
+      return number < 1 ? "" : String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26))
+    case "upperLetter":
+      return written(number, "lowerLetter").toUpperCase()
+    case "lowerRoman": {
+      let rest = number
+      return ROMAN.map(([value, sign]) => {
+        const count = Math.floor(rest / value)
+        rest -= count * value
+        return sign.repeat(count)
+      }).join("")
+    }
+    case "upperRoman":
+      return written(number, "lowerRoman").toUpperCase()
+    case "decimalZero":
+      return String(number).padStart(2, "0")
+    default:
+      return String(number)
+  }
+}

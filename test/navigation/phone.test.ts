@@ -1,4 +1,5 @@
 import { afterAll, assert, beforeAll, test } from "vitest"
+import type { ToolResult } from "../../common/records/tools.ts"
 import { type App, startApp, store } from "../app.ts"
 
 let app: App
@@ -84,7 +85,7 @@ test("a right click offers what can be done with a chat, and a sheet closes with
   await app.waitUntil(`document.querySelectorAll(".phone-row").length === 1`)
 })
 
-test("a document is made, and its chat carries it to the model", async () => {
+test("a document is made, and its chat carries it to the model, which can rewrite it at once", async () => {
   await app.click("Library")
   await app.click("New document")
   await app.type("Plan\n")
@@ -95,9 +96,16 @@ test("a document is made, and its chat carries it to the model", async () => {
   await app.click("Plan")
   await app.click("Start a chat about this document")
   await app.waitUntil(`document.activeElement.value === "Shorten it"`)
-  await app.setModelScript([{ when: { user: "cloud_write" }, steps: [{ text: "It has one word." }] }])
+  const listed = await app.bridge<ToolResult>("invokeTool", "cloud_list", {}, null)
+  const [{ id }] = JSON.parse(listed.result!).documents
+  await app.setModelScript([
+    { when: { user: "cloud_write" }, steps: [{ call: "cloud_write", args: { id, content: "P." } }] },
+    { steps: [{ text: "It has one letter." }] },
+  ])
   await app.click("Start the conversation")
-  await app.waitFor("It has one word.")
+  await app.waitFor("It has one letter.")
+  const read = await app.bridge<ToolResult>("invokeTool", "cloud_read", { id }, null)
+  assert.include(read.result, '"content":"P."')
   await app.click("Back")
   await app.waitFor("Open this document’s chat")
   await app.click("Back")

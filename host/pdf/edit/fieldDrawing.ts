@@ -91,7 +91,7 @@ function drawInto(widget: PDFDict, field: WrittenField, text: string, font: PDFF
 function readablePart(lines: readonly TextPosition[], { y: bottom, width }: Room["bounds"]): number {
   const all = lines.reduce((length, { text }) => length + text.length, 0)
   const readable = lines
-    .filter(({ y, height }) => y + height / 3 > bottom)
+    .filter(({ y, height }) => y > bottom - height / 6)
     .reduce((length, line) => length + line.text.length * (line.width > width + 1 ? width / line.width : 1), 0)
   return all > 0 ? readable / all : 1
 }
@@ -245,11 +245,14 @@ function layOut(field: WrittenField, text: string, room: Room): { lines: TextPos
     const { cells, fontSize } = layoutCombedText(text, { ...room, cellCount })
     return { lines: cells, fontSize }
   }
-  if (field instanceof PDFDropdown || (field instanceof PDFTextField && !field.isMultiline())) {
+  const inOneLine = () => {
     const { line, fontSize } = layoutSinglelineText(text, { ...room, alignment })
     return { lines: [line], fontSize }
   }
+  if (field instanceof PDFDropdown || (field instanceof PDFTextField && !field.isMultiline())) return inOneLine()
   const fitting = layoutMultilineText(text, { ...room, alignment })
+  // Many boxes for paragraphs are only as high as a line, which would begin too low.
+  if (fitting.lines.length === 1 && fitting.lines[0]!.y < room.bounds.y) return inOneLine()
   if (room.fontSize > 0 || fitting.fontSize <= LARGEST_IN_PARAGRAPHS) return fitting
   return layoutMultilineText(text, { ...room, alignment, fontSize: LARGEST_IN_PARAGRAPHS })
 }

@@ -355,6 +355,19 @@ test("an answer that is longer than its box is told", async () => {
   assert.isTrue((await edit(agreement, long, { ...long, value: "Harbour Trading" })).check.complete)
 })
 
+test("an answer stands within a box for paragraphs that is only as high as a line", async () => {
+  const source = await PDFDocument.create()
+  const field = source.getForm().createTextField("reason")
+  field.enableMultiline()
+  field.addToPage(source.addPage([200, 100]), { x: 20, y: 40, width: 150, height: 14 })
+  field.setFontSize(11)
+  const edits = [{ op: "set_field", field: "reason", value: "Illness" }, { op: "flatten_form" }]
+  const { document, check } = await edit(await source.save(), ...edits)
+  assert.isTrue(check.complete)
+  const [runs] = await withFile(document, (file) => pdfTasks.readRunsOf(file, [1]))
+  assert.isAbove(runs!.find(({ str }) => str === "Illness")!.y, 40)
+})
+
 test("links and attached data under new words are followed or named", async () => {
   const source = await PDFDocument.load(await plainPdf("old@example.org 2026"))
   const { context } = source

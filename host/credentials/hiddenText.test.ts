@@ -33,6 +33,9 @@ test.each([
   assert.equal(withoutSecrets(text, secretsOf("Password2024", "{key}")), shown),
 )
 
+test("a secret that is no word is hidden also where it is glued to others", () =>
+  assert.equal(withoutSecrets("keysk9aB3xQ2eZv1", secretsOf("sk9aB3xQ2eZv", "-")), "key-1"))
+
 test("a piece of a text shows nothing of a secret that reaches into it", () => {
   const hidden = new HiddenText(`one ${account} two`, secrets)
   assert.equal(hidden.slice(0, 10), "one {{env:ACCOUNT}}")

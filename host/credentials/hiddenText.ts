@@ -103,9 +103,9 @@ function placesIn(text: string, secrets: readonly Secret[]): readonly Place[] {
 /** What ends before a word though it is a letter: an escape of JSON, a colour, an option such as "-p". */
 const END_BEFORE_WORD = /(?:\\[nrt]|\[[\d;]*m|(?:^|\s)-\w)$/
 
-/** "Password1" is no secret in "newPassword1". What no word looks like is hidden everywhere. */
+/** "Password1" is no secret in "newPassword1". What looks like no word, with a number at most, is hidden everywhere. */
 function isInLongerWord(text: string, start: number, value: string): boolean {
-  if (!/^[A-Za-z_]+\d*$/.test(value)) return false
+  if (!/^[A-Za-z_]*\d*[A-Za-z_]*$/.test(value)) return false
   const end = start + value.length
   const isGlued = (at: number) => /^\w\w$/.test(text.slice(at - 1, at + 1))
   return isGlued(end) || (isGlued(start) && !END_BEFORE_WORD.test(text.slice(Math.max(0, start - 12), start)))

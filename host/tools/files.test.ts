@@ -128,7 +128,7 @@ describe("edit_file", () => {
 })
 
 test("a file keeps its saved keys, where a model knows their references", async () => {
-  const secrets = () => [...secretsOf("hunter-Green7", "{{env:KEY}}")]
+  const secrets = () => secretsOf("hunter-Green7", "{{env:KEY}}")
   const call = (tool: HostTool, args: Record<string, unknown>) =>
     tool.run({ path: "args.json", ...args }, { folder: new WorkingFolder(root, true), meta: { chatId: "a" }, secrets })
   put("args.json", '["--key", "hunter-Green7"]')

@@ -40,7 +40,7 @@ test("a Word file is read by paragraphs, and edited in place with a check of the
 
 test("a document goes on holding its key, where the model knows a reference", async () => {
   const key = "Vk7-<blue>-Harbor42"
-  const known = [...secretsOf(key, "{{env:KEY}}")]
+  const known = secretsOf(key, "{{env:KEY}}")
   const wordsIn = async (path: string) => {
     await using file = await folder.openFile(path)
     return officeTasks.wordsOf(file.fd)

@@ -23,7 +23,7 @@ const thread = { call: call as PdfCalls["call"] }
 const tools = new Map(
   [...pdfToolsWith(thread), readPdfWith(thread)].map((tool) => [tool.schema.function.name, tool] as const),
 )
-const secrets = () => [...secretsOf("1,200 a month. 2.Notice is three", "{{env:PHRASE}}")]
+const secrets = () => secretsOf("1,200 a month. 2.Notice is three", "{{env:PHRASE}}")
 const answer = async (name: string, args: Record<string, unknown>) => {
   const folder = new WorkingFolder(join(root, "work"), false)
   return String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {}, secrets }))

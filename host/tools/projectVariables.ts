@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises"
+import { readdir, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import { parseDotEnv } from "../credentials/keys/dotEnv.ts"
 import { holdsLogin } from "../credentials/worthRedacting.ts"
@@ -67,11 +67,14 @@ async function upToTop(folder: string, root: string): Promise<readonly string[]>
 const withParents = (path: string): readonly string[] =>
   dirname(path) === path ? [path] : [path, ...withParents(dirname(path))]
 
-/** Those that a command names, in quotes or without. */
+/** Those that a command names, in quotes or without. Most of its words are none, and it may hold a whole document. */
 async function foldersIn(command: string, place: string): Promise<readonly string[]> {
+  const names = new Set(await readdir(place).catch(() => []))
   const quoted = Array.from(command.matchAll(/"([^"\n]+)"|'([^'\n]+)'/g), ([, double, single]) => double ?? single!)
-  const words = new Set([...quoted, ...command.split(/[\s;&|()<>="'`]+/)].filter((word) => word && word.length < 1000))
-  const paths = [...words].map((word) => pathFrom(place, word))
-  const areFolders = await Promise.all(paths.map((path) => isFolder(path).catch(() => false)))
-  return paths.filter((_path, index) => areFolders[index])
+  const words = [...quoted, ...command.split(/[\s;&|()<>="'`]+/)]
+  const paths = words
+    .filter((word) => /^(?:\/|~|\.\.|[A-Z]:)/i.test(word) || names.has(word.replace(/^\.\//, "").split(/[\\/]/, 1)[0]!))
+    .map((word) => pathFrom(place, word))
+  const folders = [...new Set(paths)].map(async (path) => ((await isFolder(path).catch(() => false)) ? [path] : []))
+  return (await Promise.all(folders)).flat()
 }

@@ -44,7 +44,7 @@ const dispatch = createRouter({
       },
     },
   ],
-  secrets: () => [...secretsOf("key-123", "{{env:KEY}}")],
+  secrets: () => secretsOf("key-123", "{{env:KEY}}"),
 })
 
 const root = tmpdir()

@@ -3,7 +3,7 @@ import type { HostResult } from "../../common/records/account.ts"
 import type { RunningTerminal, TerminalOptions } from "../../common/records/terminals.ts"
 import { isFolder } from "../files/answering.ts"
 import type { Host } from "../host.ts"
-import type { PageRef, Pty } from "../shell/shell.ts"
+import type { Off, PageRef, Pty } from "../shell/shell.ts"
 import { paceOutput } from "./outputPace.ts"
 import { NOTHING_PRINTED, type OutputTail, replayOf, withOutput } from "./outputTail.ts"
 import { resolveShell } from "./userShell.ts"
@@ -16,6 +16,8 @@ interface Terminal {
   output: OutputTail
   /** Gets what the terminal prints. */
   page: PageRef
+  /** Ends waiting for that page to go. */
+  leavePage: Off
   readonly pace: ReturnType<typeof paceOutput>
   readonly stop: () => void
 }
@@ -73,16 +75,18 @@ export function createTerminals(host: Host) {
       pty,
       output: NOTHING_PRINTED,
       page,
+      leavePage() {},
       pace: paceOutput(pty, (text) => {
         terminal.page.push("terminal.onData", id, text)
         return !terminal.page.gone
       }),
       stop() {
         for (const end of subscriptions) end()
+        terminal.leavePage()
       },
     }
     terminals.set(id, terminal)
-    page.onGone(terminal.pace.drawn)
+    terminal.leavePage = page.onGone(terminal.pace.drawn)
   }
 
   /** Shells go on while the page is loaded again, and the new one takes them up. */
@@ -91,7 +95,7 @@ export function createTerminals(host: Host) {
       // What still waits for the page before is part of the output, too.
       terminal.pace.flush()
       terminal.page = page
-      page.onGone(terminal.pace.drawn)
+      terminal.leavePage = page.onGone(terminal.pace.drawn)
       page.push("terminal.onData", id, replayOf(terminal.output), true)
       return { id, isAlive: terminal.pty !== null }
     })

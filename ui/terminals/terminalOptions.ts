@@ -29,7 +29,6 @@ const TERMINAL_FONT_STACK =
   '"IBM Plex Mono", "Geist Mono", "JetBrains Mono", "Cascadia Code", Consolas, ui-monospace, monospace'
 
 export const terminalOptions: ITerminalOptions = {
-  cursorBlink: true,
   fontFamily: TERMINAL_FONT_STACK,
   fontWeightBold: 600,
   fontSize: 13,

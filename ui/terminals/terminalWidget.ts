@@ -33,6 +33,7 @@ export interface TerminalWidget {
 
 /** Time for a program to notice the size of its terminal. */
 const REDRAW_MS = 100
+const BLINKING_MS = 5_000
 
 const widgets = new Map<string, TerminalWidget>()
 
@@ -99,9 +100,20 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   }
   terminal.buffer.onBufferChange(({ type }) => change({ isAltScreen: type === "alternate" }))
   const history = createPromptHistory(terminal, (prompts) => change({ prompts }))
+  // A blinking cursor costs a sixth of a core, so it rests soon after the last key.
+  let blinking: ReturnType<typeof setTimeout> | undefined
+  const blink = () => {
+    clearTimeout(blinking)
+    terminal.options.cursorBlink = true
+    blinking = setTimeout(() => {
+      terminal.options.cursorBlink = false
+    }, BLINKING_MS)
+  }
+  element.addEventListener("focusin", blink)
   let isReplaying = false
   terminal.onData((typed) => {
     if (isReplaying) return
+    blink()
     history.read(typed)
     host?.write?.(id, typed)
   })
@@ -164,6 +176,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
     },
   }
   const dispose = () => {
+    clearTimeout(blinking)
     listeners.clear()
     endOutput?.()
     endSnapshot()

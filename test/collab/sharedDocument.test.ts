@@ -217,6 +217,24 @@ test("somebody else's document uses no key of the reader's unasked", async () =>
   assert.match(withoutKey, /^A document can only make requests that use one of your saved API keys/)
 })
 
+test("a document that asks takes no letter from somebody who writes beside it", async () => {
+  const later = keyScript
+    .replace('addEventListener("load", async () => {', "setTimeout(async () => {")
+    .replace("})\n<", "}, 3000)\n<")
+  const made = await ada.page<{ id: string }>(`${store}.createCloudDocument("Later", "html", ${JSON.stringify(later)})`)
+  id = made.id
+  await ada.bridge("api", "collabAddShare", id, { email: "bob@example.org", role: "viewer" })
+  await bob.click("Back to Library (Esc)")
+  await bob.click("Refresh")
+  await openDocument(bob)
+  await bob.click(".draft")
+  await bob.type("What does it ")
+  await bob.waitFor("Let “Later” use your key CODE_TOKEN?")
+  await bob.type("cost?")
+  assert.equal(await bob.page(`document.activeElement.value`), "What does it cost?")
+  await bob.click("Don’t allow")
+})
+
 test("one's own document asks too when somebody who has left it wrote its text", async () => {
   const made = await ada.page<{ id: string }>(`${store}.createCloudDocument("Fees", "html", "<p>Fees</p>")`)
   id = made.id

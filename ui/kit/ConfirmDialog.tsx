@@ -41,7 +41,7 @@ export function ConfirmDialog({
     onClose()
   }
   return (
-    <Modal open={open} onClose={onClose} role="alertdialog" label={title}>
+    <Modal open={open} onClose={onClose} role="alertdialog" label={title} unbidden={unbidden}>
       <section className="dialog">
         <header>
           <i className={cx("tile-icon", danger ? "danger" : confirmVariant === "primary" && "accent")}>{icon}</i>

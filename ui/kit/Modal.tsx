@@ -16,6 +16,8 @@ export interface ModalProps {
   role?: "dialog" | "alertdialog"
   /** For screen readers. */
   label?: string
+  /** It comes by itself: whoever is writing just then keeps the keyboard. */
+  unbidden?: boolean
 }
 
 export function Modal({ open, ...rest }: ModalProps) {
@@ -23,11 +25,18 @@ export function Modal({ open, ...rest }: ModalProps) {
   return createPortal(<AnimatePresence>{open && <OpenModal key="modal" {...rest} />}</AnimatePresence>, document.body)
 }
 
-function OpenModal({ onClose, children, align = "center", role = "dialog", label }: Omit<ModalProps, "open">) {
+function OpenModal({
+  onClose,
+  children,
+  align = "center",
+  role = "dialog",
+  label,
+  unbidden,
+}: Omit<ModalProps, "open">) {
   const content = useRef<HTMLDivElement>(null)
   // While it fades out it takes no more keys and presses.
   const isOpen = useIsPresent()
-  useFocusInside(content, isOpen, "dialog")
+  useFocusInside(content, isOpen, unbidden ? "panel" : "dialog")
   return (
     <m.div
       className={cx("shade", align)}

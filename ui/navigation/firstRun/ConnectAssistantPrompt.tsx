@@ -18,7 +18,7 @@ export function ConnectAssistantPrompt() {
   }
   useEscape(isOpen, dismissFirstRunConnect)
   return (
-    <Modal open={isOpen} onClose={dismissFirstRunConnect} label="Connect an AI assistant">
+    <Modal open={isOpen} onClose={dismissFirstRunConnect} label="Connect an AI assistant" unbidden>
       <section className="dialog first-run">
         <header>
           <h2>Connect an AI assistant</h2>

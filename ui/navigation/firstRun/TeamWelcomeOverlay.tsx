@@ -23,7 +23,7 @@ export function TeamWelcomeOverlay() {
   useEscape(isOpen, dismiss)
   return (
     // A press beside it does nothing: the greeting comes only once.
-    <Modal open={isOpen} onClose={() => undefined} label="Welcome">
+    <Modal open={isOpen} onClose={() => undefined} label="Welcome" unbidden>
       {org?.onboarding && <TeamWelcome org={org} onboarding={org.onboarding} onDone={dismiss} />}
     </Modal>
   )

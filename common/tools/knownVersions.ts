@@ -7,7 +7,7 @@ export interface ReadPart {
   readonly total: number
 }
 
-const ALL: ReadPart = { first: 1, last: 1, total: 1 }
+const ALL: ReadPart = { first: 1, last: Number.POSITIVE_INFINITY, total: 1 }
 
 /**
  * What each agent knows of texts that users and other agents write too. Whoever hands one out or writes it says so here,
@@ -49,7 +49,7 @@ function isWhole(parts: readonly ReadPart[]): boolean {
   let end = 0
   for (const { first, last } of parts.toSorted((a, b) => a.first - b.first))
     if (first <= end + 1) end = Math.max(end, last)
-  return end >= parts[0]!.total
+  return end >= Math.max(...parts.map(({ total }) => total))
 }
 
 const keyOf = ({ chatId = "", subAgentId = "" }: ToolMeta, text: string): string => `${chatId} ${subAgentId} ${text}`

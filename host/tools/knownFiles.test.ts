@@ -67,6 +67,11 @@ const kept: [string, (work: Work) => unknown][] = [
     async ({ save, write, edit }) => [await write("a"), save("a b"), await edit("b", "c")],
   ],
   [
+    "has edited, and read the first page of since",
+    async ({ save, read, edit }) => [save(long), await read({ limit: 5 }), await edit("line 7\n", "7\n"), await read()],
+  ],
+  ["has tried to print", async ({ save, run }) => [save("a"), await run("no-such-program plan.md")]],
+  [
     "has printed before the user changed it",
     async ({ save, run }) => {
       save("a")

@@ -94,6 +94,7 @@ const wayToRead = (path: string): string =>
 // ---- commands ----
 
 interface Command {
+  /** "" when it has failed: then it may have made files, but read none to the end. */
   readonly text: string
   readonly begun: number
   readonly ended: number
@@ -105,12 +106,12 @@ const agentOf = ({ chatId = "", subAgentId = "" }: Call["meta"]): string => `${c
 /** File systems take the time from a clock that may be this much behind. */
 const CLOCK_MS = 20
 
-/** To be called when a command begins. What is answered is called when it has ended. */
-export function noteCommand({ meta }: Pick<Call, "meta">, text: string): () => void {
+/** To be called when a command begins. What is answered is called when it has ended, with its exit code. */
+export function noteCommand({ meta }: Pick<Call, "meta">, command: string): (code?: number) => void {
   const begun = Date.now() - CLOCK_MS
-  return () => {
+  return (code = 0) => {
     const all = commands.get(agentOf(meta)) ?? []
-    commands.set(agentOf(meta), [...all, { text, begun, ended: Date.now() }])
+    commands.set(agentOf(meta), [...all, { text: code === 0 ? command : "", begun, ended: Date.now() }])
   }
 }
 

@@ -46,13 +46,8 @@ export const runShell = hostTool({
     const left = await leftToProject(command, place, folder.root)
     const leftNames = left.map(({ name }) => name)
     const env = commandEnvironment(await programFolders(), process.env, leftNames)
-    const run: Run = { command, cwd: place, env, left, secrets: secrets() }
-    const noteEnd = noteCommand({ meta }, command)
-    const answer = await (background
-      ? runInBackground(run)
-      : runToEnd(run, Math.min(MAX_SECONDS, Math.max(1, timeout_s))))
-    noteEnd()
-    return answer
+    const run: Run = { command, cwd: place, env, left, secrets: secrets(), noteEnd: noteCommand({ meta }, command) }
+    return background ? runInBackground(run) : runToEnd(run, Math.min(MAX_SECONDS, Math.max(1, timeout_s)))
   },
 })
 
@@ -63,9 +58,10 @@ interface Run {
   /** What its environment lacks. */
   readonly left: readonly LeftVariable[]
   readonly secrets: readonly Secret[]
+  readonly noteEnd: ReturnType<typeof noteCommand>
 }
 
-async function runToEnd({ command, cwd, env, left, secrets }: Run, seconds: number): Promise<string> {
+async function runToEnd({ command, cwd, env, left, secrets, noteEnd }: Run, seconds: number): Promise<string> {
   const output = new CommandOutput(secrets)
   const { child, streams } = await startShell(command, { cwd, env })
   for (const stream of streams) stream.on("data", output.writer())
@@ -80,19 +76,21 @@ async function runToEnd({ command, cwd, env, left, secrets }: Run, seconds: numb
   const read = Promise.allSettled(streams.map((stream) => finished(stream)))
   await Promise.race([read, wait(LAST_OUTPUT_MS)])
   for (const stream of streams) stream.unref()
+  noteEnd(code)
   const lastLine = ended ? `[stopped after ${seconds} s]` : code === 0 ? "" : `[exit code ${code}]`
   const said = String(output)
   const added = [lastLine && noteOnLeft(left, said), lastLine].filter(Boolean).join("\n")
   return `${said || "(no output)"}${added && !said.endsWith("\n") ? "\n" : ""}${added}`
 }
 
-async function runInBackground({ command, cwd, env, left, secrets }: Run): Promise<string> {
+async function runInBackground({ command, cwd, env, left, secrets, noteEnd }: Run): Promise<string> {
   // All users share the temporary folder: the name cannot be guessed, and the file is new and for this one alone.
   const log = join(tmpdir(), `pelmora-command-${randomUUID()}.log`)
   await using file = await open(log, "ax+", 0o600)
   const child = await startShellInBackground(command, { cwd, env }, log, file)
   endWithShell(child)
   const code = await Promise.race([exitOf(child), wait(BACKGROUND_LOOK_MS, undefined)])
+  noteEnd(code)
   const first = Buffer.alloc(FIRST_OUTPUT_LENGTH + reachOf(secrets))
   const { bytesRead } = await file.read({ buffer: first, position: 0 })
   const output = new HiddenText(first.toString("utf8", 0, bytesRead), secrets).slice(0, FIRST_OUTPUT_LENGTH)

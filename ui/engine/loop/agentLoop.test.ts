@@ -1,6 +1,7 @@
 import { assert, test, vi } from "vitest"
 import { BROKEN_ARGUMENTS } from "../../../common/models/toolRound.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
+import type { ToolMeta } from "../../../common/records/tools.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
 import { type FakeAnswer, fakeModel, messageLine } from "../../../test/page/fakeModel.ts"
 import { type AgentLoopCallbacks, type AgentLoopOptions, runAgentLoop } from "./agentLoop.ts"
@@ -18,9 +19,16 @@ vi.mock("../script/runScript.ts", async () => {
 
 const hostTools: ToolSchema[] = ["read_file", "view_image"].map((name) => toolSchema(name, "", { path: text() }))
 
-const invokeTool = async (name: string, args: Readonly<Record<string, unknown>> = {}) => {
+const invokeTool = async (
+  name: string,
+  args: Readonly<Record<string, unknown>> = {},
+  _folder?: string | null,
+  meta?: ToolMeta,
+) => {
   if (name === "view_image") return { ok: true, result: "Showing.", images: ["data:image/png;base64,AA"] }
-  return args.path ? { ok: true, result: `text of ${args.path}` } : { ok: false, error: "read_file needs `path`." }
+  return args.path
+    ? { ok: true, result: `${meta?.forScript ? "all " : ""}text of ${args.path}` }
+    : { ok: false, error: "read_file needs `path`." }
 }
 
 const hideKeys = async (text: string) => text.replaceAll("key-123", "{{env:KEY}}")
@@ -127,8 +135,8 @@ test("the calls of a script are gated and shown like the model's own", async () 
     },
   })
   assert.deepEqual(asked, ["c1", "", "c1.s1", { path: "x" }, "c1.s2", { path: "y" }])
-  assert.deepEqual(events.slice(0, 4), ["begin c1", "begin c1.s1", "end c1.s1: text of x", "begin c1.s2"])
-  assert.include(messages[2], '"returned": "text of xtext of y"')
+  assert.deepEqual(events.slice(0, 4), ["begin c1", "begin c1.s1", "end c1.s1: all text of x", "begin c1.s2"])
+  assert.include(messages[2], '"returned": "all text of xall text of y"')
 })
 
 test("an answer that the output limit cut is continued, and kept as one", async () => {

@@ -56,7 +56,9 @@ export function createCompanion(windows: Windows, displays: Displays) {
     const window = windows.current()
     if (!window || window.destroyed) return { ok: false, error: "" }
     try {
+      const bringFrontBack = await window.noteFront()
       await (on ? fold(window) : unfold(window))
+      await bringFrontBack()
       return { ok: true, companion: on }
     } catch (error) {
       return { ok: false, error: (error as Error).message }

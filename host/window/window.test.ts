@@ -16,15 +16,23 @@ const windowsWith = (window: MainWindow | null): Windows => ({
 
 /** A window that cannot be made narrower than `narrowest`, as some systems have it. */
 function fakeWindow(narrowest: number) {
-  const state = { bounds: { x: 5, y: 6, width: 1320, height: 860 }, isMaximized: true, isOnTop: false, minWidth: 720 }
+  const state = {
+    bounds: { x: 5, y: 6, width: 1320, height: 860 },
+    isMaximized: true,
+    isOnTop: false,
+    minWidth: 720,
+    isInFront: false,
+  }
   const change = (changed: Partial<typeof state>) => void Object.assign(state, changed)
   const window: Partial<MainWindow> = {
     destroyed: false,
     isMaximized: async () => state.isMaximized,
-    maximize: async () => change({ isMaximized: true }),
-    restore: async () => change({ isMaximized: false }),
+    // Some systems raise a window for that.
+    maximize: async () => change({ isMaximized: true, isInFront: true }),
+    restore: async () => change({ isMaximized: false, isInFront: true }),
     bounds: async () => (state.isMaximized ? workArea : state.bounds),
     setBounds: async (bounds: Rect) => change({ bounds: { ...bounds, width: Math.max(bounds.width, narrowest) } }),
+    noteFront: async () => async () => change({ isInFront: false }),
     setMinimumSize: (minWidth) => change({ minWidth }),
     setAlwaysOnTop: async (isOnTop) => {
       change({ isOnTop })
@@ -49,7 +57,7 @@ for (const [width, x] of [
     assert.deepEqual(state, before)
     await Promise.all([fake.request("setCompanion", true), fake.request("setCompanion", true)])
     const bounds = { x, y: 32, width, height: 676 }
-    assert.deepEqual(state, { bounds, isMaximized: false, isOnTop: true, minWidth: 360 })
+    assert.deepEqual(state, { bounds, isMaximized: false, isOnTop: true, minWidth: 360, isInFront: false })
     await fake.request("setCompanion", false)
     assert.deepEqual(state, before)
   })

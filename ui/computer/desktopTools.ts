@@ -18,6 +18,8 @@ type Desktop = HostBridge["desktop"]
 
 const DESKTOP_MARKS_NOTE =
   "The screenshot follows as an image; the numbers on it are the `marks` listed here. Look at it before deciding, and act by `mark`."
+const AFTER_STEPS_NOTE =
+  "The screenshot after the batch follows as an image, with fresh marks. Check that what you intended actually happened."
 const SILENT_PROGRAM_NOTE =
   "This program tells nothing of its controls, so there is nothing to `mark` or name: only the mouse by screen coordinates and the keyboard work there (allow_mouse). Some programs tell of them once they are started again. In a browser's dialog for files, type the path and press Alt+O: Enter may choose nothing."
 
@@ -36,6 +38,10 @@ function hiddenControlsNote(title: unknown, controls: unknown, webTree: unknown)
       : 'open chrome://accessibility and tick "Native accessibility API support", or to add --force-renderer-accessibility to Chrome\'s shortcut'
   const reason = isFirefox ? "" : ": Chrome keeps pages hidden unless accessibility is switched on"
   return `${state}${reason}. ${byHand} For actions in the background, ask the user once to ${wayIn}. Then take a new screenshot.`
+}
+
+function markedWindowNote({ markedWindow, marks, webTree }: JsonRecord): string {
+  return marks ? hiddenControlsNote(recordOf(markedWindow).title, marks, webTree) : ""
 }
 
 /** The user's own screen, and the agent's machines. */
@@ -139,11 +145,10 @@ async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop, caller?: s
   const hasNoMarks = answer.marks && !listOf(answer.marks).length
   const whole = hasNoMarks ? "The screenshot follows as an image. Look at it before deciding." : DESKTOP_MARKS_NOTE
   const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : whole
-  const marked = recordOf(answer.markedWindow).title
   return success(
     {
       ...desktopScreenshotSummary(answer),
-      note: joined(note, Boolean(answer.marks) && hiddenControlsNote(marked, answer.marks, answer.webTree)),
+      note: joined(note, markedWindowNote(answer)),
     },
     answer.screenshot,
   )
@@ -179,7 +184,7 @@ async function act(
           : outcomeNote(listOf(answer.results).map(recordOf)),
         placeNote(answer),
         picture
-          ? "The screenshot after the batch follows as an image, with fresh marks. Check that what you intended actually happened."
+          ? joined(AFTER_STEPS_NOTE, markedWindowNote(answer))
           : Boolean(answer.screenshot_error) &&
               `No screenshot could be taken afterwards (${answer.screenshot_error}); take one.`,
       ),

@@ -14,6 +14,16 @@ async function onX11(pid: number, on: boolean): Promise<boolean> {
   return (await runSystemProgram("wmctrl", ["-i", "-r", id, "-b", `${on ? "add" : "remove"},above`])).code === 0
 }
 
+/** Answers how to bring the window back to the front that is there now. */
+export async function noteFrontWindow(): Promise<() => Promise<void>> {
+  if (process.platform !== "linux" || !process.env.DISPLAY) return async () => {}
+  const { output } = await runSystemProgram("xprop", ["-root", "_NET_ACTIVE_WINDOW"])
+  const id = /0x[1-9a-f][\da-f]*/.exec(output)?.[0]
+  return async () => {
+    if (id) await runSystemProgram("wmctrl", ["-i", "-a", id])
+  }
+}
+
 const SET_WINDOW_POSITION = `
 $type = Add-Type -PassThru -Name Native -Namespace Pelmora -MemberDefinition '
 [DllImport("user32.dll")] public static extern bool SetWindowPos(IntPtr w, IntPtr after, int x, int y, int cx, int cy, uint flags);'

@@ -3,7 +3,7 @@ import type { Protocol } from "devtools-protocol"
 import { createListeners } from "../listeners.ts"
 import { evaluate } from "../protocol/evaluate.ts"
 import type { MainWindow, Rect, WindowOptions } from "../shell.ts"
-import { setAlwaysOnTop } from "./alwaysOnTop.ts"
+import { noteFrontWindow, setAlwaysOnTop } from "./alwaysOnTop.ts"
 import type { MainPage } from "./mainPage.ts"
 
 const CLOSE_TIMEOUT_MS = 5000
@@ -139,6 +139,7 @@ export function createMainWindow(page: MainPage, browserPid: number, options: Wi
       minimum = { width, height }
     },
     setAlwaysOnTop: (on) => setAlwaysOnTop(browserPid, on),
+    noteFront: noteFrontWindow,
     async reload({ skipCache = false } = {}) {
       await session.send("Page.reload", { ignoreCache: skipCache })
     },

@@ -45,6 +45,8 @@ export function createPermissionGate(
 
     const [documents, replaces] = await Promise.all([libraryFiles(), replacesFile(call.name, args, folder)])
     const titleOf = (idOrPlace: string) => documents.get(idOrPlace)?.title ?? savedTitle(idOrPlace)
+    // The question is in the panel that stays in sight, also when the user has gone on to another window.
+    if (newApps && !isAgentDesktopTarget(given)) await useAppStore.getState().setCompanion(true, turn.chatId)
     const { token, answer } = awaitDecision(toolApprovalResolvers, turn, false)
     reply.changeSegments((segments) =>
       withStep(segments, [call.id], {

@@ -1,5 +1,6 @@
 import { assert, test } from "vitest"
 import type { Account } from "../../../common/records/account.ts"
+import type { Chat } from "../../../common/records/chat.ts"
 import type { Settings } from "../../../common/records/settings.ts"
 import { useAppStore } from "../../state/store.ts"
 import { followWorkspace } from "./followWorkspace.ts"
@@ -38,4 +39,20 @@ test("a tab that the team switches off is left at once", () => {
   useAppStore.setState({ nav: "settings" })
   stop()
   assert.equal(useAppStore.getState().nav, "settings", "settings always stay")
+})
+
+test("the panel beside the desktop stays when the turn ends with a question for a sign-in", () => {
+  for (const [skipped, stays] of [
+    [false, true],
+    [true, false],
+  ]) {
+    const card = { kind: "signin", request: { service: "Bank", username: true }, skipped }
+    const chat = { id: "c", messages: [{ id: "m", role: "assistant", segments: [card] }] } as unknown as Chat
+    const ui = { ...firstState.ui, companion: true, companionChatId: "c" }
+    useAppStore.setState({ ...firstState, ui, chats: { c: chat }, streaming: { c: true } })
+    const stop = followWorkspace()
+    useAppStore.setState({ streaming: { c: false } })
+    stop()
+    assert.equal(useAppStore.getState().ui.companion, stays)
+  }
 })

@@ -1,3 +1,4 @@
+import type { Chat } from "../../../common/records/chat.ts"
 import { DEFAULT_ACCENT, FORMER_DEFAULT_ACCENT } from "../../../common/records/settings.ts"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
@@ -48,8 +49,15 @@ function takeOrgAccent({ account, settings, patchSettings }: AppStore): void {
 }
 
 /** The window takes its usual shape again when the agent has finished with the desktop. */
-function endCompanion({ ui, streaming, setCompanion }: AppStore): void {
-  if (ui.companion && !streaming[ui.companionChatId ?? ""]) void setCompanion(false)
+function endCompanion({ ui, chats, streaming, setCompanion }: AppStore): void {
+  const chatId = ui.companionChatId ?? ""
+  if (ui.companion && !streaming[chatId] && !asksForSignIn(chats[chatId])) void setCompanion(false)
+}
+
+/** The card ends the turn, and stays in sight beside the window that it is about. */
+function asksForSignIn(chat: Chat | undefined): boolean {
+  const card = chat?.messages.at(-1)?.segments.findLast(({ kind }) => kind === "signin")
+  return card?.kind === "signin" && !card.saved && !card.skipped
 }
 
 function forgetDeclinedCompanion({ ui, streaming, patchUI }: AppStore): void {

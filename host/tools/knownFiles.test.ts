@@ -53,6 +53,9 @@ test.each(written)("an agent replaces a file that %s", async (_name, prepare) =>
   assert.equal(work.text(), "new")
 })
 
+/** The clock of the file system is a little behind. */
+const pause = () => new Promise((resolve) => setTimeout(resolve, 50))
+
 const kept: [string, (work: Work) => unknown][] = [
   ["has never read", ({ save }) => save("a")],
   ["has read the first page of", async ({ save, read }) => [save(long), await read()]],
@@ -70,14 +73,13 @@ const kept: [string, (work: Work) => unknown][] = [
     "has edited, and read the first page of since",
     async ({ save, read, edit }) => [save(long), await read({ limit: 5 }), await edit("line 7\n", "7\n"), await read()],
   ],
-  ["has tried to print", async ({ save, run }) => [save("a"), await run("no-such-program plan.md")]],
+  ["has tried to print", async ({ save, run }) => [save("a"), await pause(), await run("no-such-program plan.md")]],
   [
     "has printed before the user changed it",
     async ({ save, run }) => {
       save("a")
       await run("cat plan.md")
-      // The clock of the file system is a little behind.
-      await new Promise((resolve) => setTimeout(resolve, 50))
+      await pause()
       save("b")
     },
   ],

@@ -95,9 +95,9 @@ test.each([
 test("a background command that fails at once says so", () =>
   // On a busy machine "at once" may come too late for the answer.
   vi.waitFor(async () => {
-    const answer = JSON.parse(await run({ command: "echo no; exit 2", background: true }))
+    const answer = JSON.parse(await run({ command: "echo no; echo way > /dev/stderr; exit 2", background: true }))
     rmSync(answer.log)
-    assert.deepInclude(answer, { output: "no\n", exit_code: 2 })
+    assert.deepInclude(answer, { output: "no\nway\n", exit_code: 2 })
   }))
 
 describe("saved keys", () => {

@@ -91,6 +91,7 @@ async function runInBackground({ command, cwd, env, left, secrets, noteEnd }: Ru
   endWithShell(child)
   const code = await Promise.race([exitOf(child), wait(BACKGROUND_LOOK_MS, undefined)])
   noteEnd(code)
+  if (code !== undefined) await wait(LAST_OUTPUT_MS)
   const first = Buffer.alloc(FIRST_OUTPUT_LENGTH + reachOf(secrets))
   const { bytesRead } = await file.read({ buffer: first, position: 0 })
   const output = new HiddenText(first.toString("utf8", 0, bytesRead), secrets).slice(0, FIRST_OUTPUT_LENGTH)
@@ -106,6 +107,12 @@ async function runInBackground({ command, cwd, env, left, secrets, noteEnd }: Ru
     ...(code === undefined ? { stop } : { exit_code: code }),
   })
 }
+
+/**
+ * What is printed comes through a pipe, since a script that writes to `/dev/stderr` would empty the log. It goes on until
+ * all have ended that print, also those that take their time.
+ */
+const TO_LOG = `mkfifo -m 600 "$2.pipe" && { (trap "" TERM INT HUP; exec cat "$2.pipe" >>"$2" 3<&-) & } && exec >"$2.pipe" 2>&1; rm "$2.pipe"`
 
 /** Runs beside a command, in its group, until the host closes the pipe or a signal to the whole group ends it. */
 const WITNESS = "(cat <&3 >/dev/null 2>&1 &); exec 3<&-"
@@ -131,7 +138,7 @@ function endWithShell(shell: Program): void {
 
 async function startShellInBackground(command: string, place: ProgramOptions, log: string, { fd }: FileHandle) {
   if (isWindows) return startWindowsShell(command, { ...place, stdio: ["ignore", fd, fd, "pipe"] })
-  const line = `exec >>"$2" 2>&1; ${WITNESS}; exec /bin/sh -c "$1"`
+  const line = `${TO_LOG}; ${WITNESS}; exec /bin/sh -c "$1"`
   const options: ProgramOptions = { ...place, stdio: ["ignore", "ignore", "ignore", "pipe"] }
   return startProcess("/bin/sh", ["-c", line, "sh", command, log], options)
 }

@@ -50,9 +50,9 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
       "path*": text(),
       "edits*": list(
         record({
-          find: text("The wording to replace, as it stands in one paragraph."),
+          find: text("The wording to replace, as it stands in one paragraph, a header or a footer."),
           replace: textOrEmpty('What stands there afterwards; "" deletes it.'),
-          all: flag("Every place instead of the only one, also in headers and footers."),
+          all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
           insert_after: text("A new paragraph after that one."),
           insert_before: text("A new paragraph before that one."),

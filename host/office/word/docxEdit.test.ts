@@ -268,15 +268,19 @@ test.each<[string, Uint8Array, DocxEditOp]>([
 
 const STYLES =
   '<w:style w:type="paragraph" w:styleId="H1"><w:name w:val="heading 1"/><w:next w:val="Body"/></w:style><w:style w:type="paragraph" w:styleId="Body"><w:name w:val="Body"/></w:style>'
+const NUMBERING =
+  '<w:abstractNum w:abstractNumId="1"><w:lvl w:ilvl="0"><w:lvlText w:val="%1."/></w:lvl></w:abstractNum><w:num w:numId="3"><w:abstractNumId w:val="1"/></w:num>'
 const heading = (text: string) => `<w:p><w:pPr><w:pStyle w:val="H1"/></w:pPr>${run(text)}</w:p>`
 const JUSTIFIED = '<w:pPr><w:jc w:val="both"/></w:pPr>'
+const NAMED = '<w:pPr><w:pStyle w:val="Body"/></w:pPr>'
 
 test.each([
   ["as it does below others", `<w:p>${JUSTIFIED}${run("Pay.")}</w:p>`, JUSTIFIED],
-  ["in the style that the heading names", "", '<w:pPr><w:pStyle w:val="Body"/></w:pPr>'],
+  ["in the style that the heading names", "", NAMED],
+  ["and not like a list there", `<w:p><w:pPr>${LIST}</w:pPr>${run("Pay.")}</w:p>`, NAMED],
 ])("text below a heading looks %s", (_, other, properties) => {
   const body = heading("Fees") + other + heading("Law")
-  const document = wordFile(body, { "word/styles.xml": STYLES })
+  const document = wordFile(body, { "word/styles.xml": STYLES, "word/numbering.xml": NUMBERING })
   const { document: edited } = editDocx(document, [{ paragraph: other ? 2 : 1, insert_after: "Ours." }])
   assert.equal(bodyOf(edited), `${body}<w:p>${properties}${kept("Ours.")}</w:p>`)
 })
@@ -319,6 +323,8 @@ test("every place is also in headers, and the document's own setting decides whe
   assert.deepEqual(applied, [{ op: "replace", replacements: 2, tracked: true }])
   assert.include(partOf(edited, "word/header1.xml"), "Egret</w:t></w:r></w:ins>")
   assert.isFalse(editDocx(document, edits, { trackChanges: false }).applied[0]!.tracked)
+  const letter = wordFile(next, others)
+  assert.include(partOf(editDocx(letter, [{ find: "Ltd", replace: "Inc" }]).document, "word/header1.xml"), ">Inc<")
 })
 
 test("a real document keeps everything but the edited words, to the byte", () => {

@@ -1,6 +1,8 @@
+import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { changed, type Draft, draftOf, draftText, isLast, isRequired, type Place, placesOf } from "./draft.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
+import { numbersOf } from "./numbers.ts"
 import { AUX_PART_RE, DOC_PART, openPackage, PackageTexts } from "./package.ts"
 import { parsePart, SECTION_END } from "./paragraphs.ts"
 import { planReplace } from "./replacement.ts"
@@ -112,26 +114,32 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
 
 const modelAt = (draft: Draft, { stretch, paragraph }: Place): Model => modelOf(draft[stretch]!.xml, paragraph)
 
-/** Below a heading stands no other one, but what stands below the headings of its kind. */
+/** Below a heading stands no other one, but text as it stands below the headings of its kind. */
 function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts: PackageTexts): Model {
   const styles = texts.read("word/styles.xml")
   const { style } = place.paragraph
   const below = styleBelow(style, styles)
-  if (below === undefined) return modelAt(draft, place)
-  const found = [place, ...places.filter(({ paragraph }) => paragraph.style === style)]
-    .map(({ index }) => places[index + 1])
-    .find(
-      (one) =>
-        one?.paragraph.text.trim() && !one.paragraph.inTable && styleBelow(one.paragraph.style, styles) === undefined,
-    )
-  return found ? modelAt(draft, found) : modelOfStyle(place.paragraph, below)
+  if (!below) return modelAt(draft, place)
+  const xml = draftText(draft)
+  const numbers = below.isHeading ? numbersOf(texts, xml, parsePart(xml).paragraphs) : []
+  const isText = ({ paragraph, index }: Place): boolean => {
+    const [heading, number] = [numbers[index - 1], numbers[index]]
+    // Clauses count on from the number of their heading, other lists don't.
+    const isClause = !!heading && number !== heading && !!number?.startsWith(heading)
+    const hasText =
+      paragraph.text.trim() !== "" && !paragraph.inTable && !styleBelow(paragraph.style, styles)?.isHeading
+    return hasText && (number === undefined || isClause)
+  }
+  const alike = below.isHeading ? [place, ...places.filter(({ paragraph }) => paragraph.style === style)] : []
+  const found = alike.flatMap(({ index }) => places[index + 1] ?? []).find(isText)
+  return found ? modelAt(draft, found) : modelOfStyle(place.paragraph, below.style)
 }
 
 function deleteParagraph(draft: Draft, place: Place, { revision, note }: Editing): Edited {
   const tracked = revision.tracked && !place.paragraph.selfClosed
   const endsSection = place.paragraph.holds.has(SECTION_END)
   const leavesEmpty = endsSection || isRequired(draft, place)
-  if (leavesEmpty && !tracked)
+  if (leavesEmpty && (endsSection || !tracked))
     note(
       `paragraph ${place.index} is now empty; it stays, since ${endsSection ? "it ends a section" : "nothing else stands in its place"}`,
     )
@@ -164,20 +172,16 @@ function replaceWording(draft: Draft, places: readonly Place[], edit: DocxEditOp
   const isScoped = edit.paragraph !== undefined && edit.paragraph !== null
   const all = edit.all === true
   const matches = matchesIn(isScoped ? [choose(places, edit.paragraph, label, "a scoped replace")] : places, find)
-  // A name also stands in the letterhead.
-  const others = all && !isScoped ? texts.names.filter((name) => AUX_PART_RE.test(name)) : []
-  let beside = 0
-  for (const part of others) {
-    const xml = texts.read(part)
-    const other = draftOf(xml, parsePart(xml))
-    const found = matchesIn(placesOf(other), find)
-    if (found.length === 0) continue
-    texts.write(part, draftText(replaceMatches(other, found, replace, part, editing)))
-    beside += found.length
-  }
+  // A name also stands in the letterhead, and some words only there.
+  const others = isScoped || (matches.length > 0 && !all) ? [] : matchesBeside(texts, find)
+  const beside = others.reduce((count, other) => count + other.matches.length, 0)
   if (matches.length + beside === 0)
     throw new Error(
       `${label}: \`find\` text not found${isScoped ? ` in paragraph ${edit.paragraph}` : ""}. Text is matched per paragraph — run read_docx and copy the wording from the paragraph you mean (whitespace differences are tolerated, but the words must match).`,
+    )
+  if (beside > 1 && !all)
+    throw new Error(
+      `${label}: \`find\` matches ${beside} places in headers, footers or notes. Extend \`find\` with surrounding words to make it unique, or pass \`all: true\` to change every occurrence.`,
     )
   if (matches.length > 1 && !all) {
     const shown = matches.slice(0, 6).map(({ place }) => place.index)
@@ -188,12 +192,14 @@ function replaceWording(draft: Draft, places: readonly Place[], edit: DocxEditOp
 
   const chosen = matches.slice(0, MAX_REPLACEMENTS)
   if (matches.length > chosen.length) note(`stopped after ${MAX_REPLACEMENTS} replacements`)
-  if (beside > 0) note(`${beside} of the replacements are in headers, footers or notes`)
+  if (beside > 0) note(`replaced in headers, footers or notes: ${countOf(beside, "place")}`)
+  for (const { part, draft: other, matches: found } of others)
+    texts.write(part, draftText(replaceMatches(other, found, replace, part, editing)))
   return {
     draft: replaceMatches(draft, chosen, replace, DOC_PART, editing),
     applied: {
       op: "replace",
-      ...(!isScoped && !all && { paragraph: chosen[0]!.place.index }),
+      ...(!isScoped && !all && chosen[0] && { paragraph: chosen[0].place.index }),
       replacements: chosen.length + beside,
       tracked: revision.tracked,
     },
@@ -207,6 +213,17 @@ interface Match {
 
 const matchesIn = (places: readonly Place[], find: string): Match[] =>
   places.flatMap((place) => findRanges(place.paragraph.text, find).map((range) => ({ place, range })))
+
+/** In the parts that have no numbers for their paragraphs. */
+const matchesBeside = (texts: PackageTexts, find: string) =>
+  texts.names
+    .filter((part) => AUX_PART_RE.test(part))
+    .map((part) => {
+      const xml = texts.read(part)
+      const draft = draftOf(xml, parsePart(xml))
+      return { part, draft, matches: matchesIn(placesOf(draft), find) }
+    })
+    .filter(({ matches }) => matches.length > 0)
 
 function replaceMatches(
   draft: Draft,

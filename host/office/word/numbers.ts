@@ -25,7 +25,7 @@ interface Place {
   readonly level: number | undefined
 }
 
-/** The number that Word shows before each paragraph, such as "2.2". Bullets are none. */
+/** The number that Word shows before each paragraph, such as "2.2"; "" before a bullet, nothing outside of lists. */
 export function numbersOf(texts: PackageTexts, xml: string, paragraphs: readonly Paragraph[]): (string | undefined)[] {
   const lists = readLists(texts.read("word/numbering.xml"))
   const placeOfStyle = readStyles(texts.read("word/styles.xml"))
@@ -49,12 +49,12 @@ export function numbersOf(texts: PackageTexts, xml: string, paragraphs: readonly
     begun.add(`${id} ${at}`)
     numbers[at] = isNew && first !== undefined ? first : (numbers[at] ?? level.start - 1) + 1
     numbers.length = at + 1
-    if (level.format === "bullet" || level.format === "none") return undefined
+    if (level.format === "bullet" || level.format === "none") return ""
     const label = level.text.replace(/%(\d)/g, (_, digit) => {
       const other = list.levels[Number(digit) - 1]
       return other ? written(numbers[Number(digit) - 1] ?? other.start, other.format) : ""
     })
-    return label.trim() || undefined
+    return label.trim()
   })
 }
 

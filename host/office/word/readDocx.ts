@@ -30,7 +30,7 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
   const shown = paragraphs.slice(start, end)
   const width = String(shown.at(-1)?.index ?? 0).length
   const head = [
-    `Word document: ${factsOf(part, pack.entries.filter(({ name }) => AUX_PART_RE.test(name)).length)}${isTracking(texts) ? " · Track Changes is on" : ""}`,
+    `Word document: ${factsOf(part, texts)}`,
     "The number at the start of each line is that paragraph's index — pass it to edit_docx as `paragraph`.",
     "",
   ]
@@ -45,7 +45,8 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
   return [...head, ...rows, ...footer(start, end, total)].join("\n")
 }
 
-function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: WordPart, otherParts: number): string {
+function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: WordPart, texts: PackageTexts): string {
+  const otherParts = texts.names.filter((name) => AUX_PART_RE.test(name)).length
   const revisions = insCount + delCount
   return [
     countOf(paragraphs.length, "paragraph"),
@@ -53,6 +54,7 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
     revisions > 0 && `${revisions} tracked revision(s) already in the document`,
     commentRefs > 0 && `${commentRefs} comment anchor(s)`,
     otherParts > 0 && `${otherParts} header/footer/notes part(s) (not addressable here)`,
+    isTracking(texts) && "Track Changes is on",
   ]
     .filter(Boolean)
     .join(" · ")

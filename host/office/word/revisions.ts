@@ -1,7 +1,7 @@
 import { xmlAttr } from "../xml.ts"
 import { childrenOf } from "./elements.ts"
 import type { PackageTexts } from "./package.ts"
-import type { Paragraph, WordPart } from "./paragraphs.ts"
+import { type Paragraph, SECTION_END, type WordPart } from "./paragraphs.ts"
 import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
 import { findCloseIdx, scanTags } from "./tags.ts"
@@ -70,6 +70,8 @@ export function planTrackedParagraphDelete(xml: string, paragraph: Paragraph, re
     if (segment.kind === "t")
       splices.push({ start: segment.elStart, end: segment.elEnd, text: textToRunXml(segment.text, "w:delText") })
 
+  // With the mark of the paragraph would go the layout of the pages before it.
+  if (paragraph.holds.has(SECTION_END)) return splices
   const marker = `${revisionTag("w:del", revision)}/>`
   const { start, end } = paragraph.pPr ?? { start: paragraph.innerStart, end: paragraph.innerStart }
   // Properties come first in a paragraph, also where its first run begins at the same place.

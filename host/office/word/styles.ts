@@ -5,14 +5,15 @@ const valueIn = (xml: string, name: string): string | undefined =>
   new RegExp(`<w:${name}\\s+w:val="([^"]*)"`).exec(xml)?.[1]
 
 /**
- * The style of what a person writes below a paragraph: the one that its own style names, and plain text ("") below a
- * heading that names none. Nothing when the text goes on in the same style.
+ * What a person writes below a paragraph, when it doesn't go on in the same style: in the one that its style names, and
+ * in plain text ("") below a heading that names none.
  */
-export function styleBelow(style: string, stylesXml: string): string | undefined {
+export function styleBelow(style: string, stylesXml: string): { style: string; isHeading: boolean } | undefined {
   const styles = stylesXml.match(STYLE) ?? []
   const own = styles.find((xml) => xmlDecode(/\sw:styleId="([^"]*)"/.exec(xml)?.[1] ?? "") === style)
   if (!style || !own) return undefined
-  const next = valueIn(own, "next")
-  if (next !== undefined && xmlDecode(next) !== style) return xmlDecode(next)
-  return /^(?:heading \d|title|subtitle)$/i.test(valueIn(own, "name") ?? "") ? "" : undefined
+  const next = xmlDecode(valueIn(own, "next") ?? style)
+  const isHeading = /^(?:heading \d|title|subtitle)$/i.test(valueIn(own, "name") ?? "")
+  if (next !== style) return { style: next, isHeading }
+  return isHeading ? { style: "", isHeading } : undefined
 }

@@ -59,7 +59,7 @@ test.each<[name: string, markdown: string, rows: string[]]>([
 
 test("a picture that is left out is named", async () => {
   const { warnings } = await writeDocx({ markdown: "![](a%20small.png) ![A map](gone.png)" }, readPicture)
-  assert.deepEqual(warnings, ["picture gone.png: image not added (none)"])
+  assert.deepEqual(warnings, ['image "gone.png" not added (none)'])
 })
 
 test("every list begins with its own number", async () => {

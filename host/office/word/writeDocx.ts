@@ -43,7 +43,7 @@ export async function writeDocx(content: DocxContent, readPicture: ReadPicture):
     },
     pictureAt: (path) =>
       loadPicture(path, readTypedPath(readPicture)).catch((error) => {
-        warnings.push(`picture ${path}: ${messageOf(error)}`)
+        warnings.push(messageOf(error).replace(/^image not/, () => `image "${path}" not`))
         return undefined
       }),
   }

@@ -7,11 +7,15 @@ import type { TurnRequest } from "../../host/models/turn/turnRequest.ts"
 import { openServer, signUp } from "../accountServer/people.ts"
 import { playStrictly, strictProviders } from "./strictProviders.ts"
 
-const tool = (name: string, description: string): ToolSchema => ({
+const tool = (name: string, description: string, schema: object = {}): ToolSchema => ({
   type: "function",
-  function: { name, description, parameters: { type: "object" } },
+  function: { name, description, parameters: { type: "object", ...schema } },
 })
-const tools = [tool("read_file", "Reads."), tool("run_tools", "Runs. ".repeat(300)), tool("mcp__notes__search", "")]
+const tools = [
+  tool("read_file", "Reads."),
+  tool("run_tools", "Runs. ".repeat(300)),
+  tool("mcp__notes__search", "", { anyOf: [{ required: ["query"] }] }),
+]
 
 /** As after a change of the model: an answer and a call that bring nothing which the new one knows. */
 const earlier: readonly ModelMessage[] = [
@@ -62,11 +66,14 @@ test.each(strictProviders)("$name: a chat with a tool and a picture gets through
   ]
   for (const road of roads) {
     const notices: string[] = []
+    const waits = new Set<number>()
+    const wait = async (ms: number) => void waits.add(ms)
     const hear = (event: EngineEvent) => void (event.type === "left_out" && notices.push(event.notice))
     const answers = await chat((messages) =>
-      streamCompletion({ model: row.model, messages, tools, ...road }, hear, new AbortController().signal),
+      streamCompletion({ model: row.model, messages, tools, ...road }, hear, new AbortController().signal, { wait }),
     )
     assert.deepEqual(answers, expected)
+    assert.deepEqual([...waits], row.waitMs ? [row.waitMs] : [])
     assert.lengthOf(notices, row.onlyTalks || row.leavesToolOut ? 1 : 0)
   }
 })

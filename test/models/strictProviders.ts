@@ -23,6 +23,8 @@ export interface StrictProvider {
   /** It cannot call a tool, so that the question is answered without. */
   readonly onlyTalks?: true
   readonly leavesToolOut?: true
+  /** How long it wants to be left alone. */
+  readonly waitMs?: number
 }
 
 /** It reads the note when it is asked for it and has the tool, and says what is in it. */
@@ -73,6 +75,8 @@ const refusesTools = (reason: string, status = 400) => ({
   refuse: (request: ProviderRequest) =>
     request.tools || has(request, /"role":"tool"|tool_calls|tool_choice/) ? ([status, reason] as const) : undefined,
 })
+
+let asked = 0
 
 export const strictProviders: readonly StrictProvider[] = [
   {
@@ -191,6 +195,18 @@ export const strictProviders: readonly StrictProvider[] = [
         : undefined,
   },
   {
+    name: "OpenAI, of a tool with alternatives at the top of its schema",
+    provider: "openai",
+    model: "gpt-5.5",
+    speaksResponses: true,
+    leavesToolOut: true,
+    refuse({ tools = [] }) {
+      const wrong = tools.find((tool) => /^(any|one|all)Of$/m.test(Object.keys(tool.function.parameters).join("\n")))
+      const rule = "schema must have type 'object' and not have 'oneOf'/'anyOf'/'allOf'/'enum'/'not' at the top level."
+      return wrong && [400, `Invalid schema for function '${wrong.function.name}': ${rule}`]
+    },
+  },
+  {
     name: "an address that takes short descriptions only",
     provider: "together",
     model: "m",
@@ -209,6 +225,13 @@ export const strictProviders: readonly StrictProvider[] = [
     provider: "together",
     model: "m",
     refuse: (request) => (request.tool_choice ? [400, "Extra inputs are not permitted: tool_choice"] : undefined),
+  },
+  {
+    name: "Gemini's free plan",
+    provider: "google",
+    model: "gemini-3.5-flash",
+    waitMs: 9_400,
+    refuse: () => (++asked % 3 === 0 ? [429, "You exceeded your current quota. Please retry in 9.4s."] : undefined),
   },
   {
     name: "OpenRouter with a small credit",

@@ -59,6 +59,13 @@ test("a turn on the user's own key carries nothing of the account, whatever the 
   )
 })
 
+test("a plan that is too small for any message is not blamed on the message", async () => {
+  const detail = "Request too large for model `llama` on tokens per minute (TPM): Limit 8000, Requested 21462"
+  const server = await openServer({ script: [{ steps: [{ refuse: 413, detail }] }] })
+  const error = await run(server.base, await signUp(server, "ada"), { ...request, byoGroup: "mine" })
+  assert.match(error, /Requested 21462\n\nYour message is not what is too long/)
+})
+
 test("before the first sign-in only the welcome gets an answer", async () => {
   const server = await openServer({ script: [hello] })
   const { client } = openDevice(server)

@@ -149,8 +149,15 @@ export const strictProviders: readonly StrictProvider[] = [
   {
     name: "Perplexity",
     provider: "perplexity",
-    ...refusesTools("Tool calling is not supported for this model"),
     model: "sonar-pro",
+    onlyTalks: true,
+    refuse(request) {
+      const [, ...turns] = request.messages
+      if (request.tools) return [400, "Tool calling is not supported for this model"]
+      return turns.every(({ role }, at) => role === (at % 2 ? "assistant" : "user"))
+        ? undefined
+        : [400, "After the (optional) system message(s), user message(s) should alternate with assistant message(s)."]
+    },
   },
   {
     name: "a model of OpenRouter's without tools",

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../common/failure.ts"
 import { type ModelPrices, priceOf } from "../../../common/models/cost.ts"
 import { AuthError, HttpError, ReportedFailure } from "../../../common/models/modelErrors.ts"
 import { PROVIDERS, type ProviderDef, type ProviderId } from "../../../common/models/providers.ts"
@@ -52,7 +53,9 @@ function inUsersWords(error: unknown, peer: string): unknown {
   if (error instanceof HttpError) return isTooSmallPlan(error) ? new Error(`${error.message}\n\n${SMALL_PLAN}`) : error
   // The HTTP client says no more than "fetch failed" or "terminated".
   if (error instanceof ReportedFailure || !isTransientNetError(error)) return error
-  return new Error(`Could not reach ${peer}. Check your internet connection.`)
+  const isAway = messageOf(error) === "fetch failed"
+  const what = isAway ? `Could not reach ${peer}.` : "The connection broke off in the middle of the answer."
+  return new Error(`${what} Check your internet connection.`)
 }
 
 /** A single request is larger than what the plan allows in a minute. */

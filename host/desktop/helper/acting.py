@@ -73,8 +73,7 @@ def request(item, toolkit, interface, method, arguments=None):
     if not windows.wait_until(lambda: answers or windows.opened(pid, known), ANSWER_S):
         raise RuntimeError("the program has not answered; it may be busy — look what has come of it before you try again")
     is_answered = windows.wait_until(lambda: answers, DIALOG_S)
-    # GTK 3 answers before it has begun.
-    if toolkit == "gtk3" or not (is_answered or toolkit == "qt"):
+    if toolkit.may_freeze(is_answered):
         close_dialogs(pid, known, lambda: answers)
     return answer_of(answers[0], pid) if answers else None
 

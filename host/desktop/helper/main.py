@@ -48,12 +48,13 @@ def serve(has_user):
     import front
     import hands
     import hotkeys
+    import menus
     import pictures
     import pill
     import starting
     import windows
 
-    modules = (clipboard, controls, front, hands, hotkeys, pictures, pill, programs, starting, windows)
+    modules = (clipboard, controls, front, hands, hotkeys, menus, pictures, pill, programs, starting, windows)
     operations = {name: run for module in modules for name, run in module.OPERATIONS.items()}
     hands.has_user = has_user
     unread = bytearray()

@@ -5,6 +5,8 @@ import time
 from gi.repository import Atspi, GLib
 
 import controls
+import reading
+from toolkit import has, text_of
 import windows
 from lines import say
 
@@ -24,7 +26,7 @@ def place_of(item):
 
 def described(item):
     role = item.get_role_name()
-    known = {"name": controls.name_of(item), "automationId": controls.id_of(item), "role": role}
+    known = {"name": reading.name_of(item), "automationId": controls.id_of(item), "role": role}
     return {**place_of(item), **known, "isPassword": role == "password text"}
 
 
@@ -37,15 +39,15 @@ def hear(event):
             if event.detail1:
                 tell("ui.focus", **described(item))
         # Programs change texts too, in clocks and status lines.
-        elif controls.has(item, Atspi.StateType.FOCUSED) and controls.has(item, Atspi.StateType.EDITABLE):
+        elif has(item, Atspi.StateType.FOCUSED) and has(item, Atspi.StateType.EDITABLE):
             control = described(item)
-            tell("ui.value", **control, value="" if control["isPassword"] else controls.text_of(item, MAX_VALUE))
+            tell("ui.value", **control, value="" if control["isPassword"] else text_of(item, MAX_VALUE))
     except GLib.Error:
         tell("error")
 
 
 def run(interval_ms):
-    controls.desktop()
+    reading.desktop()
     listener = Atspi.EventListener.new(hear)
     for name in ("window:activate", "object:state-changed:focused", "object:text-changed"):
         listener.register(name)

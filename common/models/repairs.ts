@@ -167,7 +167,8 @@ function nextRepair(
 ): (Made & { readonly after: ChatRequest }) | null {
   const { param } = recordOf(recordOf(parseJson(text)).error)
   // Not the whole body: some repeat in it what the model has written.
-  const refusal = `${explanationIn(text) || text} ${textOf(param)}`
+  const said = `${explanationIn(text) || text} ${textOf(param)}`
+  const refusal = `${said} ${change.toolInPlace(request, said)}`
   // Whoever holds the conversation makes room in it.
   if (isContextOverflow(refusal)) return null
   for (const repair of repairs) {

@@ -74,14 +74,16 @@ function inWords(messages: readonly ModelMessage[]): ModelMessage[] {
   return told
 }
 
-/** By their names, or by their places in the list. */
 export function withoutNamedTools(request: ChatRequest, refusal: string): ChatRequest {
   const { tools = [] } = request
-  const place = /function_declarations\[(\d+)|\btools(?:\[|\.)(\d+)/.exec(refusal)
-  const at = place ? Number(place[1] ?? place[2]) : -1
   const left = tools.filter((tool) => !names(refusal, tool.function.name))
-  if (left.length < tools.length) return withTools(request, left)
-  return tools[at] ? withTools(request, tools.toSpliced(at, 1)) : request
+  return left.length < tools.length ? withTools(request, left) : request
+}
+
+/** The name of a tool of which a refusal tells the place alone. In the next request another one may stand there. */
+export function toolInPlace({ tools = [] }: ChatRequest, refusal: string): string {
+  const place = /function_declarations\[(\d+)/.exec(refusal) ?? /\btools[[.](\d+)/.exec(refusal)
+  return (place && tools[Number(place[1])]?.function.name) || ""
 }
 
 const SHORT_DESCRIPTION = 1024

@@ -214,6 +214,17 @@ export const strictProviders: readonly StrictProvider[] = [
     },
   },
   {
+    name: "Gemini, of a tool that it names by its place",
+    provider: "google",
+    model: "gemini-3.5-flash",
+    leavesToolOut: true,
+    refuse({ tools = [] }) {
+      const at = tools.findIndex((tool) => tool.function.name.startsWith("mcp__"))
+      const place = `GenerateContentRequest.tools[0].function_declarations[${at}].parameters.properties[kind].enum`
+      return at < 0 ? undefined : [400, `* ${place}: only allowed for STRING type`]
+    },
+  },
+  {
     name: "an address that takes short descriptions only",
     provider: "together",
     model: "m",

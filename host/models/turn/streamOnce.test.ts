@@ -6,7 +6,7 @@ import type { EngineEvent, ModelRequest } from "../../../common/records/models.t
 import { streamOnce } from "./streamOnce.ts"
 
 type Body = Readonly<Record<string, unknown>>
-/** Answers the refusal's status and text, or null to accept. */
+/** Answers the refusal's status and text, or null to accept. With 200 it comes only inside the stream. */
 type Judge = (body: Body, path: string) => readonly [status: number, text: string] | null
 
 interface Provider extends AsyncDisposable {
@@ -21,6 +21,7 @@ async function startProvider(judge: Judge): Promise<Provider> {
     const body = JSON.parse(Buffer.concat(await request.toArray()).toString()) as Body
     sent.push({ ...body, path })
     const refusal = judge(body, path)
+    if (refusal?.[0] === 200) return response.end(`data: {"type":"error","message":"${refusal[1]}"}\n\n`)
     if (refusal) return response.writeHead(refusal[0]).end(JSON.stringify({ error: { message: refusal[1] } }))
     const done = path.endsWith("/responses")
       ? { type: "response.completed", response: {} }
@@ -81,6 +82,13 @@ const repairCases: readonly (readonly [
     "a refused tier walks down its ladder",
     { service_tier: "ultrafast" },
     refuseField("service_tier", "unknown service_tier"),
+    "service_tier",
+    ["ultrafast", "fast", undefined],
+  ],
+  [
+    "a tier may be refused only inside the stream",
+    { service_tier: "ultrafast", responses: true },
+    (body) => (body.service_tier ? [200, "service_tier is not available"] : null),
     "service_tier",
     ["ultrafast", "fast", undefined],
   ],

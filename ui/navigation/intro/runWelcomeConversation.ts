@@ -38,9 +38,9 @@ export async function runWelcomeConversation(
     content: conciergePrompt(hasAccount, useAppStore.getState().serverOffers),
   }
   for (let pass = 0; pass < WELCOME_MAX_PASSES && !run.isCancelled; pass++) {
-    const { content, toolCalls } = await streamWelcomeReply([system, ...history], callbacks, run)
+    const { content, toolCalls, notes } = await streamWelcomeReply([system, ...history], callbacks, run)
     if (run.isCancelled) return
-    history.push(assistantMessage(content, toolCalls))
+    history.push(assistantMessage(content, toolCalls, notes))
     if (toolCalls.length === 0) return leadOn(history, actions)
     let isFinished = false
     for (const call of toolCalls) {
@@ -70,7 +70,7 @@ function streamWelcomeReply(
   messages: ModelMessage[],
   { onText, onToolStart, registerCancel }: WelcomeCallbacks,
   run: { isCancelled: boolean },
-): Promise<Pick<CompletionResult, "content" | "toolCalls">> {
+): Promise<Pick<CompletionResult, "content" | "toolCalls" | "notes">> {
   const aiStream = getBridge()?.aiStream
   if (!aiStream) return Promise.reject(new Error("The engine bridge is unavailable."))
   const request = {
@@ -85,12 +85,12 @@ function streamWelcomeReply(
       if (run.isCancelled) return
       if (event.type === "text") onText(event.text)
       else if (event.type === "tool_stream") onToolStart(event.name)
-      else if (event.type === "done") resolve({ content: event.content ?? "", toolCalls: event.toolCalls ?? [] })
+      else if (event.type === "done") resolve(event)
       else if (event.type === "error") reject(new Error(event.error))
     })
     registerCancel(() => {
       run.isCancelled = true
-      resolve({ content: "", toolCalls: [] })
+      resolve({ content: "", toolCalls: [], notes: {} })
       stop()
     })
   })

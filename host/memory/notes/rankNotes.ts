@@ -2,6 +2,9 @@ import type { NoteRecord } from "./noteRecord.ts"
 
 const POINTS = { wholeName: 100, nameStart: 50, inName: 30, isTag: 14, inTag: 8, inText: 4, pinned: 2, recent: 3 }
 const FADE_MS = 10 * 86_400_000
+/** They stand around words. Others, as in "C++" and "#4", are parts of them. */
+const SIGNS = String.raw`[.,:;!?…¿¡"'*_\p{Pi}\p{Pf}\p{Ps}\p{Pe}]+`
+const AROUND_WORD = new RegExp(`^${SIGNS}|${SIGNS}$`, "gu")
 
 /** The notes that answer a query with their scores, best first. Parts of words count as found. */
 export function rankNotes(
@@ -12,7 +15,7 @@ export function rankNotes(
 ): readonly { readonly note: NoteRecord; readonly score: number }[] {
   const queryLower = query.trim().toLowerCase()
   if (!queryLower) return []
-  const tokens = queryLower.split(/\s+/)
+  const tokens = queryLower.split(/\s+/).map((word) => word.replace(AROUND_WORD, "") || word)
   return notes
     .map((note) => ({ note, score: scoreNote(note, queryLower, tokens, now) }))
     .filter(({ score }) => score > 0)

@@ -39,6 +39,7 @@ const scores: readonly [name: string, query: string, ReturnType<typeof note>, sc
   ["a tag", "invoices", note("x", "x", { tags: ["invoices"] }), 14],
   ["a part of a tag", "voice", note("x", "x", { tags: ["invoices"] }), 8],
   ["a part of a word", "Invoice", note("x", "(INVOICED)"), 4],
+  ["a word with signs around it", "“Visby”, (C++)?", note("C++ in Visby"), 60],
   ["no word, however new it is", "other", note("x", "x", { pinned: true, updated: now }), 0],
   ["every word, also an everyday one", "the the fair", note("x", "The fair"), 12],
 ]

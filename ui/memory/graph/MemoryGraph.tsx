@@ -31,7 +31,7 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
   const graph = useMemo(() => linkNotes(notes, edges), [notes, edges])
   const found = useMemo(() => findNotes(graph.notes, searchText), [graph, searchText])
   const dimmed = useMemo(() => dimmedNotes(graph, found, hovered), [graph, found, hovered])
-  const { view, size, pointIn, move, take, zoomGraphBy, fitGraphToView } = useGraphView(area)
+  const { view, size, pointIn, move, take, reveal, zoomGraphBy, fitGraphToView } = useGraphView(area)
 
   const layout = useGraphLayout(painter, graph, reduceMotion, (positions) => {
     fitGraphToView(positions, graph.degrees)
@@ -99,6 +99,10 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
       onPointerDown={press}
       onPointerMove={(event) => event.buttons === 0 && setHovered(noteAt(event))}
       onPointerLeave={() => setHovered(null)}
+      onFocus={({ target }) => {
+        const place = target.matches(":focus-visible") && painter.positionOf(target.dataset.note ?? "")
+        if (place) reveal(place)
+      }}
       onDoubleClick={(event) => {
         const name = noteAt(event)
         if (name !== null && layout.held.has(name)) layout.release([name])

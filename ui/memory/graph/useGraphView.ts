@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { textScale } from "../../kit/textScale.ts"
-import { type CanvasView, zoomedView } from "../../navigation/forktree/canvasView.ts"
+import { type CanvasView, centredView, zoomedView } from "../../navigation/forktree/canvasView.ts"
 import type { Positions } from "./graphLayout.ts"
 import { fittedGraph, GRAPH_ZOOM } from "./graphView.ts"
 import type { Point } from "./heldPlaces.ts"
@@ -58,6 +58,13 @@ export function useGraphView(area: RefObject<HTMLElement | null>) {
     },
     zoomGraphBy: (factor: number) =>
       move((now) => zoomedView(now, factor, { x: size.width / 2, y: size.height / 2 }, GRAPH_ZOOM)),
+    /** Brings a point of the drawing into the area, if it lies outside. */
+    reveal: ({ x, y }: Point) =>
+      move((now) => {
+        const [left, top] = [x * now.zoom + now.x, y * now.zoom + now.y]
+        const isInView = left >= 0 && left <= size.width && top >= 0 && top <= size.height
+        return isInView ? now : centredView(now, size, { x, y })
+      }),
     fitGraphToView: useCallback(
       (positions: Positions, degrees: readonly number[], isAsked = false) => {
         const fitted = (isAsked || !isTaken.current) && fittedGraph(positions, degrees, size)

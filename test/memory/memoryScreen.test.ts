@@ -78,8 +78,16 @@ test("the drawer loses neither what another program appends nor a tag that was e
   await app.waitFor("New chat")
   await app.press("Control+5")
   await app.waitUntil(`document.querySelector(".note-editor textarea")?.value.startsWith("Tall.")`)
+  await app.click(".note-editor textarea")
+  for (const key of ["Control+Home", "ArrowDown"]) await app.press(key)
   appendFileSync(file("Kim"), "\nOwns a tent.\n")
   await app.waitUntil(`document.querySelector(".note-editor textarea").value.includes("Owns a tent.")`)
+  // What others write moves neither the caret nor what undo takes back.
+  await app.type("Quiet, too. ")
+  await app.waitUntil(`document.querySelector(".note-editor textarea").value.startsWith("Tall.\\nQuiet, too. ")`)
+  await app.press("Control+Z")
+  await app.waitUntil(`!document.querySelector(".note-editor textarea").value.includes("Quiet")`)
+  await app.waitUntil(`document.querySelector(".note-editor textarea").value.startsWith("Tall.\\n")`)
   await app.click("Add a tag")
   await app.type("a,b,c,")
   await app.click(".note-fields [role=switch]")
@@ -97,6 +105,32 @@ test("a note that was put somewhere by hand is held there until it is let go", a
   await app.click("Fit to view")
   await app.click(".graph-tools .counted")
   await app.waitUntil(`${held} === ""`)
+})
+
+test("a note that the keyboard reaches comes into view, and the graph's tools stay", async () => {
+  const shown = `(({ x, y }, area) => x > area.x && x < area.right && y > area.y && y < area.bottom)(
+    document.querySelector('[data-note="Kim"]').getBoundingClientRect(),
+    document.querySelector(".graph").getBoundingClientRect(),
+  )`
+  await app.click('[placeholder="Search memory…"]')
+  await app.type("Kim")
+  const { x, y } = await app.page<{ x: number; y: number }>(
+    `document.querySelector(".graph").getBoundingClientRect().toJSON()`,
+  )
+  for (let turn = 0; turn < 12; turn++) {
+    await app.devtools("Input.dispatchMouseEvent", { type: "mouseWheel", x: x + 5, y: y + 5, deltaX: 0, deltaY: -100 })
+  }
+  await app.waitUntil(`!${shown}`)
+  for (let turn = 0; turn < 12; turn++) {
+    if (await app.page(`document.activeElement.dataset.note === "Kim"`)) break
+    await app.press("Tab")
+  }
+  await app.waitUntil(shown)
+  await app.press("Enter")
+  await app.waitFor("Edit note")
+  await app.click("Fit to view")
+  assert.equal(await app.page(`document.querySelector(".graph").scrollLeft`), 0)
+  await app.click(".note-drawer header .icon-button")
 })
 
 test("a note shows the document that it is about, which may run and no more", async () => {

@@ -4,7 +4,7 @@ import type { BugReportAnswer } from "../../common/bridge/diagnostics.ts"
 import type { ChatMessage } from "../../common/records/chat.ts"
 import type { BugReport } from "../../common/records/reports.ts"
 import type { Toast } from "../../common/records/workspace.ts"
-import { Button, Modal, Spinner, Toggle, useEscape } from "../kit/index.ts"
+import { Button, Modal, Spinner, TextBox, Toggle, useEscape } from "../kit/index.ts"
 import { canSendReports, submitBugReport } from "../kit/reports.ts"
 import { useAppStore } from "../state/store.ts"
 import { useUnsaved } from "../state/unsaved/useUnsaved.ts"
@@ -77,7 +77,7 @@ function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) 
       </header>
       <label>
         What happened?
-        <textarea
+        <TextBox
           data-autofocus
           className="field growing"
           value={description}
@@ -86,7 +86,7 @@ function BugReportForm({ chatId, onClose }: Omit<BugReportDialogProps, "open">) 
       </label>
       <label>
         What did you expect? <small>Optional</small>
-        <textarea
+        <TextBox
           className="field growing"
           value={expected}
           onChange={(event) => change({ expected: event.target.value })}

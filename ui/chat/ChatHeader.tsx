@@ -1,6 +1,7 @@
 import { Bug, Ellipsis, Maximize2, Minimize2, PanelRight, UserRoundPlus, UsersRound, X } from "lucide-react"
 import { type HTMLAttributes, type PointerEvent, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../common/records/workspace.ts"
+import { otherPeople } from "../collab/session/otherPeople.ts"
 import type { CollabPeer } from "../collab/session/presence.ts"
 import { Avatar } from "../kit/icons/Avatar.tsx"
 import { AnchoredPopover, IconButton, MenuItem, wholeTextWhenCut } from "../kit/index.ts"
@@ -72,6 +73,10 @@ function SharingMark({ chatId, peers }: Pick<ChatHeaderProps, "chatId" | "peers"
   const isOwner = useAppStore((state) => state.chats[chatId]?.sharedRole === "owner")
   const owner = useAppStore((state) => state.chats[chatId]?.sharedOwner)
   const hasEnded = useAppStore((state) => state.chats[chatId]?.sharingEnded === true)
+  const others = otherPeople(
+    peers,
+    useAppStore((state) => state.account?.email),
+  )
   if (!isShared && !hasEnded) return null
   if (!isShared) {
     return (
@@ -82,9 +87,9 @@ function SharingMark({ chatId, peers }: Pick<ChatHeaderProps, "chatId" | "peers"
   }
   return (
     <>
-      {peers.length > 0 && (
+      {others.length > 0 && (
         <span className="avatars">
-          {peers.slice(0, MAX_AVATARS).map(({ clientId, email, name, avatarUrl, color }) => (
+          {others.slice(0, MAX_AVATARS).map(({ clientId, email, name, avatarUrl, color }) => (
             <Avatar
               key={clientId}
               email={email}
@@ -101,7 +106,7 @@ function SharingMark({ chatId, peers }: Pick<ChatHeaderProps, "chatId" | "peers"
         className="chip shared"
         title={isOwner ? "You shared this chat" : `Shared with you by ${owner || "a teammate"}`}
       >
-        <UsersRound className="i i14" /> {peers.length > 0 ? `${peers.length + 1} here` : "Shared"}
+        <UsersRound className="i i14" /> {others.length > 0 ? `${others.length + 1} here` : "Shared"}
       </span>
     </>
   )

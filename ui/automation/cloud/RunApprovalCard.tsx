@@ -2,7 +2,7 @@ import { Check } from "lucide-react"
 import { useState } from "react"
 import type { CloudRunProgress } from "../../../common/records/automation.ts"
 import { MarkdownView } from "../../chat/index.ts"
-import { Button, Spinner } from "../../kit/index.ts"
+import { Button, Spinner, TextBox } from "../../kit/index.ts"
 import type { FormKey } from "../../state/unsaved/unsaved.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 
@@ -53,8 +53,7 @@ export function RunApprovalCard({ runId, run, isBusy, onDecide }: RunApprovalCar
       ) : (
         <>
           <label className="field area">
-            <textarea
-              // biome-ignore lint/a11y/noAutofocus: it comes on a press that asks for it
+            <TextBox
               autoFocus
               rows={3}
               aria-label="What should be different?"

@@ -2,7 +2,7 @@ import { SendHorizontal } from "lucide-react"
 import { useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { steerCloudRun } from "../../account/cloudRuns.ts"
-import { IconButton, Spinner } from "../../kit/index.ts"
+import { IconButton, Spinner, TextBox } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { NO_NOTE } from "./RunApprovalCard.tsx"
@@ -38,7 +38,7 @@ export function RunSteerBox({ runId, isDisabled, isOver, onSent }: RunSteerBoxPr
   return (
     <footer className="steer">
       <div className="field area">
-        <textarea
+        <TextBox
           rows={1}
           aria-label="Note to the run"
           placeholder={

@@ -1,6 +1,6 @@
 import "./fields.css"
 import type { CSSProperties, ReactNode } from "react"
-import { cx } from "../../kit/index.ts"
+import { cx, TextBox } from "../../kit/index.ts"
 
 interface TextFieldProps {
   value: string
@@ -24,7 +24,7 @@ export function TextField({ value, onChange, label, placeholder, lines, first, m
     // biome-ignore lint/a11y/noLabelWithoutControl: the input is in it, and has a name of its own
     <label className={cx("field", { area: lines, mono })}>
       {lines ? (
-        <textarea
+        <TextBox
           {...common}
           style={{ "--lines": lines } as CSSProperties}
           onChange={({ currentTarget }) => onChange(currentTarget.value)}

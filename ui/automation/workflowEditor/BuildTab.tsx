@@ -1,7 +1,7 @@
 import { Bot, Plus, UsersRound } from "lucide-react"
 import { type ReactNode, useRef, useState } from "react"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
-import { AnchoredPopover, type Ask, Button, MenuItem } from "../../kit/index.ts"
+import { AnchoredPopover, type Ask, Button, MenuItem, TextBox } from "../../kit/index.ts"
 import { hasInstructions, newLlmStep, newSubagentStep } from "../builder/newStep.ts"
 import { StepCard } from "../builder/StepCard.tsx"
 
@@ -39,7 +39,7 @@ export function BuildTab({ draft, patch, ask, onOpenStep, children }: BuildTabPr
   }
   return (
     <div className="column">
-      <textarea
+      <TextBox
         className="description"
         rows={1}
         aria-label="Workflow description"

@@ -4,10 +4,10 @@ import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { getBridge } from "../../bridge.ts"
 import { IconButton, Spinner } from "../../kit/index.ts"
+import { rewriteBox } from "../../kit/rewriteBox.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import { improvePrompt, type PromptDraft } from "./improvePrompt.ts"
-import { rewriteBox } from "./rewriteBox.ts"
 
 interface ImprovePromptButtonProps {
   chatId: string

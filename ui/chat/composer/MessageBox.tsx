@@ -1,4 +1,5 @@
-import { memo, type RefObject, useLayoutEffect, useState } from "react"
+import { memo, type RefObject, useState } from "react"
+import { TextBox } from "../../kit/index.ts"
 import { pageService } from "../../state/services.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isSendKey } from "./isSendKey.ts"
@@ -18,28 +19,24 @@ interface MessageBoxProps {
 
 /** The text box, with the menus for "/" and "@". */
 export const MessageBox = memo(function MessageBox({ chatId, text, onChange, onSend, box, composer }: MessageBoxProps) {
-  const [token, setToken] = useState<MenuToken | null>(null)
+  /** The word in the text as it was when the user typed it. */
+  const [typed, setTyped] = useState<{ readonly text: string; readonly token: MenuToken } | null>(null)
+  const token = typed?.text === text ? typed.token : null
   /** The place of a word whose menu the user has closed. */
   const [closedAt, setClosedAt] = useState<number | null>(null)
   const follow = ({ value, selectionStart, selectionEnd }: HTMLTextAreaElement) => {
     const next = selectionStart === selectionEnd ? menuToken(value, selectionStart) : null
-    setToken(next)
+    setTyped(next && { text: value, token: next })
     if (next?.start !== closedAt) setClosedAt(null)
   }
-
-  // Not through `value`: React would write each letter into the element anew, and undo would take them back one by one.
-  useLayoutEffect(() => {
-    if (!box.current || box.current.value === text) return
-    box.current.value = text
-    setToken(null)
-  }, [box, text])
 
   const isOpen = token !== null && token.start !== closedAt
   const Menu = token?.menu === "slash" ? SlashCommandMenu : MentionMenu
   return (
     <>
-      <textarea
+      <TextBox
         ref={box}
+        value={text}
         className="draft growing"
         aria-label="Message"
         placeholder="Ask for anything, @ to mention, / for commands"

@@ -1,8 +1,8 @@
 import { type ClipboardEvent, type DragEvent, useEffect, useMemo, useState } from "react"
 import { getBridge } from "../../bridge.ts"
 import { FILES_DROPPED } from "../../kit/fileDrop.ts"
+import { replaceSelection } from "../../kit/rewriteBox.ts"
 import { fileSource, pickedSource } from "../attachments/attachmentSource.ts"
-import { replaceSelection } from "./rewriteBox.ts"
 import { attach } from "./unsentParts.ts"
 
 export async function attachPickedFiles(chatId: string): Promise<void> {

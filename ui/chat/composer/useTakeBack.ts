@@ -1,7 +1,7 @@
 import { type RefObject, useCallback } from "react"
 import type { QueuedMessage } from "../../../common/records/chat.ts"
+import { rewriteBox } from "../../kit/rewriteBox.ts"
 import { useAppStore } from "../../state/store.ts"
-import { rewriteBox } from "./rewriteBox.ts"
 import { putBack } from "./unsentParts.ts"
 
 /** Puts a waiting message back into the message box, with all that belongs to it, before what is there. */

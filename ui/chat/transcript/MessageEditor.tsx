@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react"
-import { Button } from "../../kit/index.ts"
+import { Button, TextBox } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isSendKey } from "../composer/isSendKey.ts"
 
@@ -35,7 +35,7 @@ export function MessageEditor({ draft, takesFocus, onChange, onSend, onCancel, f
         if (canSend) onSend(draft)
       }}
     >
-      <textarea
+      <TextBox
         ref={box}
         className="growing"
         aria-label="Message"

@@ -14,7 +14,7 @@ const RETRY_MS = 10_000
 
 export type ShowPeers = (peers: readonly CollabPeer[]) => void
 
-/** The shared chats that are on screen, or still answer. */
+/** The shared chats that are on screen, still answer, or have not reached the server yet. */
 const sharedChatSessions = new Map<string, SharedChatSessionEntry>()
 
 /** Keeps a shared chat in step with everybody else's while it is shown. Answers how to end that. */
@@ -103,7 +103,7 @@ class SharedChatSessionEntry {
       } catch (error) {
         if (isGone(error)) return loseAccess()
         // A server that could not be reached may be back soon; one that has refused will refuse again.
-        if (!(error instanceof ServerCallError) || error.status !== undefined) return
+        if (!(error instanceof ServerCallError) || error.status !== undefined) return void this.#end()
         await wait(RETRY_MS)
       }
     }
@@ -116,8 +116,9 @@ class SharedChatSessionEntry {
     if (!this.isOfThisAccount() || (chat && chat.sharedDocId !== this.docId)) return void this.#end()
     // Of a long answer the log may hold less than the chat, also when nothing is added just now.
     if (chat && (isAnswering || chat.messages !== this.#merged)) this.#merge(chat)
-    // An answer goes on when its chat is no longer shown, and the others wait for its end.
-    if (this.#views.size === 0 && !isAnswering) void this.#end()
+    // An answer goes on when its chat is no longer shown, and the others wait for its end. What was written without the
+    // server is not in the log before there is one.
+    if (this.#views.size === 0 && !isAnswering && this.#log) void this.#end()
   }
 
   #merge(chat: Chat): void {

@@ -52,15 +52,24 @@ export function CoEditor(props: CoEditorProps) {
   const [isHistoryOpen, setIsHistoryOpen] = useState(initialHistoryOpen)
   const [preview, setPreview] = useState<Preview | null>(null)
   const showsCursors = useAppStore((state) => state.settings.showCollabCursors)
+  const ownEmail = useAppStore((state) => state.account?.email)
   const [restores, setRestores] = useState(0)
   const canEdit = canEditDoc(doc) && problem !== ACCESS_ENDED
 
+  const hadFocus = useRef(false)
   useEffect(() => {
     if (!session) return
     setShowsAuthors(false)
-    const opened = openEditor(host.current!, session, { canEdit, onContributors: setContributors })
+    const element = host.current!
+    const opened = openEditor(element, session, {
+      canEdit,
+      hasFocus: hadFocus.current,
+      onContributors: setContributors,
+    })
     editor.current = opened
     return () => {
+      // Who may no longer write stays in the text: the next key would press a button.
+      hadFocus.current = element.contains(document.activeElement)
       editor.current = null
       opened.close()
     }
@@ -100,6 +109,7 @@ export function CoEditor(props: CoEditorProps) {
         heading={embedded ? undefined : { title: doc.title, line: headLine(doc, identity) }}
         isLive={session !== null}
         peers={peers}
+        email={identity?.email ?? ownEmail}
         status={status}
         problem={problem}
         showsAuthors={showsAuthors}

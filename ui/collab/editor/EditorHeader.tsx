@@ -1,6 +1,7 @@
 import { ArrowLeft, Check, Cloud, CloudOff, FileText, History, Palette } from "lucide-react"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
 import { Button, cx, IconButton } from "../../kit/index.ts"
+import { otherPeople } from "../session/otherPeople.ts"
 import type { CollabPeer } from "../session/presence.ts"
 import { ACCESS_ENDED, problemLabel } from "../session/problems.ts"
 import type { ExchangeStatus } from "./useExchange.ts"
@@ -11,6 +12,8 @@ interface EditorHeaderProps {
   /** False while there is no session to tell of. */
   isLive: boolean
   peers: readonly CollabPeer[]
+  /** As whom one edits here. */
+  email: string | undefined
   status: ExchangeStatus
   /** Why the last exchange has failed. */
   problem: string
@@ -32,6 +35,7 @@ const statuses = {
 
 export function EditorHeader(props: EditorHeaderProps) {
   const { heading, isLive, peers, status, problem, showsAuthors, showsHistory, onJump } = props
+  const editorCount = otherPeople(peers, props.email).length + 1
   const { Icon } = statuses[status]
   const label = problem ? problemLabel(problem) : statuses[status].label
   return (
@@ -63,7 +67,7 @@ export function EditorHeader(props: EditorHeaderProps) {
       </span>
       {isLive && problem !== ACCESS_ENDED && (
         <span className="chip editors">
-          <i className="dot ok" /> {peers.length > 0 ? `${peers.length + 1} editing` : "only you"}
+          <i className="dot ok" /> {editorCount > 1 ? `${editorCount} editing` : "only you"}
         </span>
       )}
       <Button

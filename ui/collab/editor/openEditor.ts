@@ -22,6 +22,8 @@ const FLASH_PRUNE_MS = LIVE_EDIT_FLASH_MS + 300
 
 interface EditorOptions {
   readonly canEdit: boolean
+  /** The user is in the text already. */
+  readonly hasFocus: boolean
   /** Hears who has written how much, while the authors are shown. */
   readonly onContributors: (contributors: readonly Contributor[]) => void
 }
@@ -42,7 +44,7 @@ export interface OpenEditor {
 export function openEditor(
   parent: HTMLElement,
   session: CoEditSession,
-  { canEdit, onContributors }: EditorOptions,
+  { canEdit, hasFocus, onContributors }: EditorOptions,
 ): OpenEditor {
   const timers = new Set<ReturnType<typeof setTimeout>>()
   let showsAuthors = false
@@ -72,12 +74,13 @@ export function openEditor(
       COLLAB_EDITOR_THEME,
       authorHighlightExtension(),
       EditorView.editable.of(canEdit),
+      EditorView.contentAttributes.of({ tabindex: "0" }),
       EditorState.readOnly.of(!canEdit),
       EditorView.updateListener.of(({ docChanged }) => docChanged && followText()),
       yCollab(session.ytext, session.awareness, { undoManager }),
     ],
   })
-  if (canEdit) view.focus()
+  if (canEdit || hasFocus) view.focus()
 
   const { onLiveEdits, onAuthorsChanged } = session
   session.onAuthorsChanged = () => {

@@ -24,6 +24,8 @@ export function releaseCollabClientId(docId: string, clientId: string): void {
   if (inUse?.size === 0) collabClientIdsInUse.delete(docId)
 }
 
+export const isOpenInThisPage = (docId: string): boolean => collabClientIdsInUse.has(docId)
+
 function storedClientId(): string {
   try {
     const stored = sessionStorage.getItem(COLLAB_CLIENT_ID_KEY) ?? ""

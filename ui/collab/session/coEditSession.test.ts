@@ -66,8 +66,17 @@ test("what is typed while the server is away arrives when it is back, or when th
   await exchanges(2)
   assert.equal(reader.ytext.toString(), "Hello one two")
   assert.equal(localStorage.length, 0)
-  await Promise.all([again.close(), reader.close()])
-  assert.equal(server.content, "Hello one two")
+  await reader.close()
+
+  // Nobody opens the document again.
+  server.isDown = true
+  again.ytext.insert(13, " three")
+  await again.close()
+  await exchanges(5)
+  server.isDown = false
+  await exchanges(8)
+  assert.equal(localStorage.length, 0)
+  assert.equal(server.content, "Hello one two three")
 })
 
 test("who may only read from now on hears that nothing is saved, and still sees what others write", async () => {

@@ -14,6 +14,7 @@ import { splicesBetween } from "../../../common/sharedText.ts"
 import { takeUpdate } from "../../../common/takeUpdate.ts"
 import { callServer, isGone } from "../../account/callServer.ts"
 import { wait } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
 import {
   type AuthorRange,
   authorForClient,
@@ -22,7 +23,7 @@ import {
   collabAuthorRanges,
   sharedTextOf,
 } from "./authorship.ts"
-import { acquireCollabClientId, releaseCollabClientId } from "./clientIds.ts"
+import { acquireCollabClientId, isOpenInThisPage, releaseCollabClientId } from "./clientIds.ts"
 import { applyState, applyUpdates, encodeState, joinDocument, type Seed } from "./joinDocument.ts"
 import { editedPlaces, type LiveEdit } from "./liveEdits.ts"
 import { isPeerOrigin, isRemoteOrigin } from "./origins.ts"
@@ -46,6 +47,10 @@ const COLLAB_COMPACT_AFTER = 60
 const MAX_AUTHORS = 200
 const AUTHOR_MAX_AGE_MS = 60 * 24 * 60 * 60_000
 const CLOSE_PATIENCE_MS = 5_000
+const DELIVER_AGAIN_MS = 5_000
+
+/** By document the closed copy that still has to deliver edits. A later one has those of the earlier ones, too. */
+const delivering = new Map<string, CoEditSession>()
 
 export interface SessionUser {
   readonly email: string
@@ -109,6 +114,7 @@ export class CoEditSession {
   #lastNudge = 0
   #isStopped = false
   #hasLostAccess = false
+  #isReadOnly = false
 
   static async open(docId: string, user: SessionUser, options: SessionOptions = {}): Promise<CoEditSession> {
     const clientId = acquireCollabClientId(docId)
@@ -308,7 +314,8 @@ export class CoEditSession {
       this.#sending = []
       this.#keepUnsentEdits()
       const message = messageOf(error)
-      if (message !== READ_ONLY_NOW) this.#applyPresence([])
+      this.#isReadOnly = message === READ_ONLY_NOW
+      if (!this.#isReadOnly) this.#applyPresence([])
       this.#hasLostAccess = isGone(error)
       this.onError(this.#hasLostAccess ? ACCESS_ENDED : message)
     }
@@ -414,7 +421,7 @@ export class CoEditSession {
 
   // ---- its end ----
 
-  /** Leaves the document and delivers what is left. Never fails. */
+  /** Leaves the document and delivers what is left, later if the server is away now. Never fails. */
   async close(): Promise<void> {
     if (this.#isStopped) return
     this.#isStopped = true
@@ -425,8 +432,29 @@ export class CoEditSession {
     else await this.#tick(true)
     window.removeEventListener("pagehide", this.#keepUnsentEdits)
     releaseCollabClientId(this.docId, this.clientId)
-    this.awareness.destroy()
-    this.doc.destroy()
+    void this.#deliverRest().then(() => {
+      this.awareness.destroy()
+      this.doc.destroy()
+    })
+  }
+
+  async #deliverRest(): Promise<void> {
+    const accountId = useAppStore.getState().account?.id
+    delivering.set(this.docId, this)
+    const isWanted = () =>
+      this.hasUnsentEdits &&
+      !this.#hasLostAccess &&
+      !this.#isReadOnly &&
+      delivering.get(this.docId) === this &&
+      useAppStore.getState().account?.id === accountId &&
+      // Another copy may have delivered them.
+      this.#unsent.read() !== null
+    while (isWanted()) {
+      await wait(DELIVER_AGAIN_MS)
+      // A copy that is open has these edits, too.
+      if (isWanted() && !isOpenInThisPage(this.docId)) await this.#tick(true)
+    }
+    if (delivering.get(this.docId) === this) delivering.delete(this.docId)
   }
 }
 

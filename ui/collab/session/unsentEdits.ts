@@ -3,7 +3,7 @@ import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
 
 /**
  * Edits of one person in one document that the server has not got when the document is closed, or the page with it. The
- * next opening sends them. Edits that are kept or sent twice do no harm.
+ * closed copy sends them once the server answers, or else the next opening. Edits that are kept or sent twice do no harm.
  */
 export class UnsentEdits {
   readonly #key: string

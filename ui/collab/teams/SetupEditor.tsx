@@ -2,7 +2,7 @@ import { Check } from "lucide-react"
 import { type CSSProperties, useState } from "react"
 import type { OrgPresentation } from "../../../common/records/account.ts"
 import { ACCENT_SWATCHES } from "../../kit/AccentPicker.tsx"
-import { Button, cx, Spinner } from "../../kit/index.ts"
+import { Button, cx, Spinner, TextBox } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { TeamApps } from "./TeamApps.tsx"
@@ -71,7 +71,7 @@ export function SetupEditor({ org, teams, presentation }: SetupEditorProps) {
         />
       </label>
       <label className="field area">
-        <textarea
+        <TextBox
           rows={6}
           aria-label="Welcome message"
           placeholder="A short message — what this team uses Pelmora for, and who to ask for help."

@@ -1,7 +1,7 @@
 import { Sparkles } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { InspectorMessage } from "../../chat/artifacts/parseInspectorMessage.ts"
-import { Button, wholeTextWhenCut } from "../../kit/index.ts"
+import { Button, TextBox, wholeTextWhenCut } from "../../kit/index.ts"
 import { ASK_BOX_WIDTH, placeAskBox } from "./placeAskBox.ts"
 
 export type SectionPick = Extract<InspectorMessage, { type: "pick" }>
@@ -28,7 +28,7 @@ export function AskBox({ pick, scale, area, onAsk }: AskBoxProps) {
           {pick.path}
         </code>
       </header>
-      <textarea
+      <TextBox
         ref={field}
         rows={2}
         placeholder="What should change in this section?"

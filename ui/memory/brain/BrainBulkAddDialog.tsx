@@ -3,7 +3,7 @@ import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import { smallModel } from "../../../common/models/ownModels.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { Button, CheckBox, IconButton, Modal, SelectField, Spinner, useEscape } from "../../kit/index.ts"
+import { Button, CheckBox, IconButton, Modal, SelectField, Spinner, TextBox, useEscape } from "../../kit/index.ts"
 import { completeOnce } from "../../models/oneShot.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
@@ -109,7 +109,7 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
           <>
             <LibraryPicker onText={(next) => change({ text: next })} />
             <label className="field area">
-              <textarea
+              <TextBox
                 data-autofocus
                 aria-label="Document"
                 placeholder={

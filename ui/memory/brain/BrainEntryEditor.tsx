@@ -10,6 +10,7 @@ import {
   SegmentedControl,
   SelectField,
   Spinner,
+  TextBox,
   useConfirmation,
   useDiscardGuard,
   useEscape,
@@ -181,7 +182,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
       </div>
       {mode === "edit" ? (
         <label className="field area mono brain-text">
-          <textarea
+          <TextBox
             aria-label="Content"
             placeholder={
               "The knowledge itself, as standalone markdown.\n\nWrite it so a teammate — or an agent — could follow it without any other context."

@@ -1,7 +1,8 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
+import { type KeyboardEvent, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
-import { Button, NamedIcon } from "../../kit/index.ts"
+import { Button, NamedIcon, TextBox } from "../../kit/index.ts"
+import { rewriteBox } from "../../kit/rewriteBox.ts"
 import { completeWikilink, suggestNotes, type WikilinkQuery, wikilinkQuery } from "./wikilinkQuery.ts"
 
 interface NoteEditorProps {
@@ -18,26 +19,18 @@ const showWhole = (list: HTMLElement | null) => list?.scrollIntoView({ block: "n
 
 export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: NoteEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null)
-  const caretAfter = useRef<number | null>(draft.length)
   const [query, setQuery] = useState<WikilinkQuery | null>(null)
   const [chosen, setChosen] = useState(0)
   const suggestions = query ? suggestNotes(query.text, notes, name) : []
   const marked = Math.min(chosen, suggestions.length - 1)
-
-  useLayoutEffect(() => {
-    if (caretAfter.current !== null) box.current?.setSelectionRange(caretAfter.current, caretAfter.current)
-    caretAfter.current = null
-  })
 
   const look = ({ value, selectionStart }: HTMLTextAreaElement) => {
     setQuery(wikilinkQuery(value, selectionStart))
     setChosen(0)
   }
   const accept = ({ name: target }: MemoryNote) => {
-    const { selectionStart } = box.current!
-    const completed = completeWikilink(draft, selectionStart, query!, target)
-    caretAfter.current = completed.caret
-    onChange(completed.draft)
+    const completed = completeWikilink(draft, box.current!.selectionStart, query!, target)
+    rewriteBox(box.current!, completed.draft, completed.caret)
     setQuery(null)
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -58,9 +51,8 @@ export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: N
   return (
     <div className="note-editor">
       <label className="field area mono">
-        <textarea
+        <TextBox
           ref={box}
-          // biome-ignore lint/a11y/noAutofocus: it was just asked for
           autoFocus
           rows={12}
           aria-label="Note text"

@@ -9,7 +9,7 @@ import { useDraft } from "../../chat/composer/useDraft.ts"
 import { useSend } from "../../chat/composer/useSend.ts"
 import { useTakeBack } from "../../chat/composer/useTakeBack.ts"
 import { isDictationAvailable } from "../../chat/index.ts"
-import { cx } from "../../kit/index.ts"
+import { cx, TextBox } from "../../kit/index.ts"
 import { useSoftKeyboard } from "../../kit/softKeyboard.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileIconButton } from "../kit/index.ts"
@@ -50,7 +50,7 @@ export function MobileComposer({ chatId }: { chatId: string }) {
       <AttachmentChips chatId={chatId} />
       <div>
         <label className="field">
-          <textarea
+          <TextBox
             ref={box}
             rows={1}
             aria-label="Message"

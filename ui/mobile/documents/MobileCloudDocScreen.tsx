@@ -5,6 +5,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
+import { TextBox } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { sendAbout } from "../../tools/sendAbout.ts"
@@ -204,7 +205,7 @@ function FirstQuestion({ document, onStarted }: { document: CollabDocument; onSt
         check, a rewrite, anything.
       </p>
       <label className="field area">
-        <textarea
+        <TextBox
           data-autofocus
           rows={3}
           aria-label="Your request"

@@ -1,6 +1,6 @@
 import { Check, Pencil, Trash2 } from "lucide-react"
 import { type ReactNode, useState } from "react"
-import { Spinner } from "../../kit/index.ts"
+import { Spinner, TextBox } from "../../kit/index.ts"
 import { BottomSheet, MobileButton, MobileIconButton, SheetChoice } from "../kit/index.ts"
 
 interface WritingFormProps {
@@ -35,7 +35,7 @@ export function WritingForm({ isNew, nameLabel, onName, onText, onCancel, childr
       </label>
       <div className="pills">{children}</div>
       <label className="field area">
-        <textarea
+        <TextBox
           aria-label="Text"
           placeholder={textPlaceholder}
           value={text}

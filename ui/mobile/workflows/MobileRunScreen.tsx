@@ -4,7 +4,7 @@ import { controlCloudRun, decideCloudRun, isRunActive } from "../../account/clou
 import { heldStepKey, NO_NOTE } from "../../automation/cloud/RunApprovalCard.tsx"
 import { useCloudRun } from "../../automation/cloud/useCloudRun.ts"
 import { MarkdownView } from "../../chat/index.ts"
-import { Notice, Spinner } from "../../kit/index.ts"
+import { Notice, Spinner, TextBox } from "../../kit/index.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { LoadingPane, MobileButton, MobileHeader, MobileIconButton, MobileScreen } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
@@ -99,7 +99,7 @@ function HeldStep({ runId, run, isBusy, onDecide }: RunBodyProps) {
         </div>
       )}
       <label className="field area">
-        <textarea
+        <TextBox
           rows={2}
           aria-label="Note"
           placeholder="Optional note — a rejection continues the run with this as the instruction"

@@ -5,7 +5,7 @@ import type { Workflow, WorkflowRun } from "../../../common/records/automation.t
 import { CloudRunStatusIcon } from "../../automation/cloud/CloudRunStatusIcon.tsx"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
 import { useCloudRuns } from "../../automation/cloud/useCloudRuns.ts"
-import { cx } from "../../kit/index.ts"
+import { cx, TextBox } from "../../kit/index.ts"
 import { plainText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
@@ -130,7 +130,7 @@ function RunForm({ workflowId, onStart }: { workflowId: string; onStart: (input:
   return (
     <div className="sheet-form">
       <label className="field area">
-        <textarea
+        <TextBox
           data-autofocus
           rows={3}
           aria-label="Input"

@@ -2,7 +2,7 @@ import { m } from "framer-motion"
 import { ArrowUp, GitFork, MessageSquare, Sparkles } from "lucide-react"
 import type { KeyboardEvent } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
-import { Button, IconButton, SectionLabel, Spinner } from "../../kit/index.ts"
+import { Button, IconButton, SectionLabel, Spinner, TextBox } from "../../kit/index.ts"
 import { chatSummaryLine } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
@@ -92,7 +92,7 @@ function ReplyField({ chat, onStay, onClose }: { chat: Chat; onStay: () => void;
   }
   return (
     <label className="field area">
-      <textarea
+      <TextBox
         className="growing"
         rows={1}
         aria-label="Reply"

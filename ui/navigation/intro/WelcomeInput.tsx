@@ -1,5 +1,6 @@
 import { ArrowUp } from "lucide-react"
 import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { TextBox } from "../../kit/index.ts"
 
 const WELCOME_PLACEHOLDERS = [
   "A color, a mood, a thing you love the look of…",
@@ -31,7 +32,7 @@ export function WelcomeInput({ step, isBusy, onSend }: WelcomeInputProps) {
   }
   return (
     <div className="welcome-input">
-      <textarea
+      <TextBox
         ref={box}
         rows={1}
         aria-label="Your answer"

@@ -5,7 +5,7 @@ import { countOf } from "../../../common/countOf.ts"
 import type { PlaybookDraft } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
-import { Button, IconButton, Modal, NamedIcon, Spinner, Toggle, useEscape } from "../../kit/index.ts"
+import { Button, IconButton, Modal, NamedIcon, Spinner, TextBox, Toggle, useEscape } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
@@ -116,7 +116,7 @@ function PlaybookForm({ onClose }: { onClose: () => void }) {
         </label>
         <label>
           <b>Instructions</b>
-          <textarea
+          <TextBox
             className="field area"
             placeholder={"The steps the AI follows when this playbook is attached. Markdown works.\n\n1. …\n2. …\n3. …"}
             value={body}

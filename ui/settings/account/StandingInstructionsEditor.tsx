@@ -1,6 +1,6 @@
 import { Check, Plus } from "lucide-react"
 import { useEffect, useMemo, useRef, useState } from "react"
-import { Button, cx, Spinner } from "../../kit/index.ts"
+import { Button, cx, Spinner, TextBox } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 
@@ -62,7 +62,7 @@ function Editor() {
   return (
     <div className="stack instructions">
       <label className={cx("field area", { bad: excess > 0 })}>
-        <textarea
+        <TextBox
           ref={field}
           rows={6}
           spellCheck

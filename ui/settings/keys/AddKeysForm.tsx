@@ -2,7 +2,7 @@ import { FileInput } from "lucide-react"
 import { useState } from "react"
 import type { KeyImportTarget, SavedKeyGroupListing } from "../../../common/records/credentials.ts"
 import { FormButtons, FormCard } from "../../kit/FormCard.tsx"
-import { Button } from "../../kit/index.ts"
+import { Button, TextBox } from "../../kit/index.ts"
 
 /** Where the keys go: into a group that there is, or into one that is made from the label. */
 export type NewKeys = KeyImportTarget
@@ -58,8 +58,7 @@ export function AddKeysForm({ target, isBusy, canSave, onSave, onImportFile, onC
         </div>
       )}
       <label className="field area mono">
-        <textarea
-          // biome-ignore lint/a11y/noAutofocus: the same, for keys that are added to a group
+        <TextBox
           autoFocus={target !== null}
           rows={5}
           aria-label="Keys"

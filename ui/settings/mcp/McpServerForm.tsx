@@ -3,7 +3,7 @@ import { useState } from "react"
 import { formatCommandLine } from "../../../common/commandLine.ts"
 import type { McpServerInput, McpServerStatus } from "../../../common/records/credentials.ts"
 import { FormCard } from "../../kit/FormCard.tsx"
-import { Button, cx, IconButton, Notice, SegmentedControl, Spinner } from "../../kit/index.ts"
+import { Button, cx, IconButton, Notice, SegmentedControl, Spinner, TextBox } from "../../kit/index.ts"
 import { useHasKeyStore } from "../keyStore.tsx"
 import {
   formatEnvLines,
@@ -103,7 +103,7 @@ export function McpServerForm({ edited, names, isOwn, isBusy, onSave, onClose }:
         <>
           {isHttp ? (
             <label className="field area mono">
-              <textarea
+              <TextBox
                 rows={2}
                 aria-label="Headers"
                 placeholder={"Headers — optional, one Header: value per line\nAuthorization: Bearer …"}
@@ -114,7 +114,7 @@ export function McpServerForm({ edited, names, isOwn, isBusy, onSave, onClose }:
             </label>
           ) : (
             <label className="field area mono">
-              <textarea
+              <TextBox
                 rows={2}
                 aria-label="Environment variables"
                 placeholder={"Environment variables — optional, one KEY=VALUE per line\nSF_MCP_API_KEY=…"}

@@ -1,4 +1,4 @@
-import { offerFocus } from "../../kit/focus.ts"
+import { offerFocus } from "./focus.ts"
 
 /** The browser types a text line by line, and lays the whole box out for each: lines to type times characters in the box. */
 const MAX_TYPING_WORK = 20_000

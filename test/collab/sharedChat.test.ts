@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import { type App, settled, startApp, store } from "../app.ts"
 import { startSecondPerson } from "./secondPerson.ts"
@@ -202,6 +203,28 @@ test("on a phone the chat stays in step too", async () => {
   await say(ada, "See you there")
   await bob.waitFor("See you there")
   await bob.devtools("Emulation.clearDeviceMetricsOverride")
+})
+
+test("what is written without the server reaches the others once it is back, though nobody looks there again", async () => {
+  await bob.page(`{
+    const { api } = pmr
+    pmr.api = async (...call) => (window.isAway ? { ok: false, error: "Could not reach the server." } : api(...call))
+  }`)
+  const id = await bob.page<string>(`${sharedChat}.id`)
+  await bob.page("window.isAway = true")
+  await say(bob, "I have the keys")
+  await bob.waitUntil(settled)
+  await bob.click("New chat")
+  // By now the first look at the chat is over, and this one finds no server at all.
+  await wait(2_000)
+  await bob.page(`${store}.selectChat("${id}")`)
+  await say(bob, "And the map")
+  await bob.waitUntil(settled)
+  await bob.click("New chat")
+  await wait(2_000)
+  await bob.page("window.isAway = false")
+  await ada.waitUntil(`["I have the keys", "And the map"].every((text) => ${told}.includes(text))`)
+  await bob.page(`${store}.selectChat("${id}")`)
 })
 
 test("a shared chat that is deleted stays deleted, for a member with its project and for its owner", async () => {

@@ -2,6 +2,8 @@ import { hunksBetween } from "../../common/hunks.ts"
 
 /** Where a place in a text lies after others have changed the text: between the same words, where those are left. */
 export function movedPlace(place: number, before: string, after: string): number {
+  // Who writes at the end goes along when that line grows there, as by dictated words.
+  if (place === before.length && after.startsWith(before) && after[place] !== "\n") return after.length
   const [old, next] = [before.split("\n"), after.split("\n")]
   const line = before.slice(0, place).split("\n").length - 1
   let shift = 0

@@ -40,18 +40,13 @@ interface Stretch extends TextRange {
   readonly segments: readonly Segment[]
 }
 
+/** The stretches between tabs and line breaks, each with its new text. */
 function linesOf({ segments }: Paragraph, { start, end }: TextRange, replacement: string) {
   const gaps = segments.filter(({ kind, to, from }) => kind === "gap" && to > start && from < end)
-  const characters = new Set(["\t", "\n", ...gaps.map(({ text }) => text)])
-  const texts = gaps.length === 0 ? [replacement] : [""]
-  const found: string[] = []
-  if (gaps.length > 0)
-    for (const character of replacement)
-      if (characters.has(character)) {
-        found.push(character)
-        texts.push("")
-      } else texts.push(texts.pop() + character)
-  if (found.join("") !== gaps.map(({ text }) => text).join("")) throw new Error(SPANS_GAP)
+  const between = gaps.map(({ text }) => text).join("")
+  const pieces = between ? replacement.split(between.includes("-") ? /([\t\n-])/ : /([\t\n])/) : [replacement]
+  if (pieces.filter((_, index) => index % 2 === 1).join("") !== between) throw new Error(SPANS_GAP)
+  const texts = pieces.filter((_, index) => index % 2 === 0)
   return texts.map((text, index) => ({ start: gaps[index - 1]?.to ?? start, end: gaps[index]?.from ?? end, text }))
 }
 

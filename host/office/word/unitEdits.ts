@@ -86,8 +86,7 @@ function answerControl(
   text: string,
   { texts, tracked, note }: Surroundings,
 ): Splice[] {
-  const { code, innerStart, innerEnd } = unit
-  const splices: Splice[] = []
+  const { code, start, end, innerStart, innerEnd } = unit
   const gone = new Set(["w:showingPlcHdr"])
   const binding = /<w:dataBinding\s[^>]*>/.exec(code)?.[0]
   if (binding) {
@@ -100,31 +99,38 @@ function answerControl(
         note(`"${text}" stands in this place alone; others that show the file's ${propertyName(path)} keep the old one`)
     }
   }
-  let properties = withoutElements(code, gone).replace(/(<w:date)\s+w:fullDate="[^"]*"/, "$1")
-  if (code.includes("<w14:checkbox") && text.trim()) {
-    const signOf = (state: string, usual: string) =>
-      String.fromCodePoint(
-        Number.parseInt(attributeIn(new RegExp(`<w14:${state}[^>]*>`).exec(code)?.[0] ?? "", "w14:val") || usual, 16),
-      )
-    const [checked, unchecked] = [signOf("checkedState", "2612"), signOf("uncheckedState", "2610")]
-    const isChecked = ![unchecked, "☐"].includes(text.trim())
-    properties = properties.replace(/(<w14:checked\s+w14:val=")[^"]*/, (_, start) => start + Number(isChecked))
-    const signs = segmentsIn(paragraph, unit).filter((segment) => segment.text)
-    if (signs.length === 1) splices.push(retextSegment(signs[0]!, isChecked ? checked : unchecked))
-  }
+  const kept = withoutElements(code, gone).replace(/(<w:date)\s+w:fullDate="[^"]*"/, "$1")
+  const { properties, splices } = ticked(paragraph, unit, kept, text)
   if (code.includes("<w:temporary/>"))
-    splices.push({ start: unit.start, end: innerStart, text: "" }, { start: innerEnd, end: unit.end, text: "" })
+    splices.push({ start, end: innerStart, text: "" }, { start: innerEnd, end, text: "" })
   else if (properties !== code) {
-    const start = xml.indexOf(code, unit.start)
-    splices.push({ start, end: start + code.length, text: properties })
+    const at = xml.indexOf(code, start)
+    splices.push({ start: at, end: at + code.length, text: properties })
   }
-  if (code.includes("<w:showingPlcHdr"))
-    for (const run of paragraph.runs)
-      if (run.rPr && !run.isDeleted && innerStart <= run.start && run.end <= innerEnd) {
-        const start = xml.indexOf(run.rPr, run.innerStart)
-        splices.push({ start, end: start + run.rPr.length, text: answerLooks(run, code) })
-      }
+  const hints = code.includes("<w:showingPlcHdr") ? paragraph.runs : []
+  for (const run of hints)
+    if (run.rPr && !run.isDeleted && innerStart <= run.start && run.end <= innerEnd) {
+      const at = xml.indexOf(run.rPr, run.innerStart)
+      splices.push({ start: at, end: at + run.rPr.length, text: answerLooks(run, code) })
+    }
   return splices
+}
+
+/** A box to tick has a sign for each state, and says besides which one it is in. */
+function ticked(paragraph: Paragraph, unit: Unit, properties: string, text: string) {
+  const splices: Splice[] = []
+  if (!properties.includes("<w14:checkbox") || !text.trim()) return { properties, splices }
+  const signOf = (state: string, usual: string): string => {
+    const written = new RegExp(`<w14:${state}[^>]*>`).exec(properties)?.[0] ?? ""
+    return String.fromCodePoint(Number.parseInt(attributeIn(written, "w14:val") || usual, 16))
+  }
+  const unchecked = signOf("uncheckedState", "2610")
+  const isChecked = ![unchecked, "☐"].includes(text.trim())
+  const [sign, ...others] = segmentsIn(paragraph, unit).filter((segment) => segment.text)
+  if (sign && others.length === 0)
+    splices.push(retextSegment(sign, isChecked ? signOf("checkedState", "2612") : unchecked))
+  const state = properties.replace(/(<w14:checked\s+w14:val=")[^"]*/, (_, before) => before + Number(isChecked))
+  return { properties: state, splices }
 }
 
 function answerLooks({ rPr }: Run, code: string): string {

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import path from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, test, vi } from "vitest"
 import { createFakeHost, type FakeHost } from "../../test/fakeHost.ts"
 import { createShell, type TestShell } from "../shell/createShell.ts"
 import { evalIn } from "./evalIn.ts"
@@ -342,4 +342,22 @@ test("keeps three pages, each with its own turn", async () => {
   assert.deepEqual(await ask("close", "d"), { ok: true, closed: false })
   await open("/shared", {}, "no id")
   assert.equal((await ask("read", "default")).title, "shared")
+})
+
+test("after Stop no further step of the chat's running call begins, and others go on", async () => {
+  await open("/")
+  const actions = [
+    { type: "click", text: "continue" },
+    { type: "wait", ms: 15_000 },
+    { type: "click", selector: "body" },
+  ]
+  const running = ask("act", "chat", { actions })
+  await vi.waitFor(() => assert.equal(site.visits.at(-1), "/account"), 20_000)
+  host.send("browser.stop", "another chat")
+  host.send("browser.stop", "chat")
+  const { results, stopped } = await running
+  assert.isTrue(stopped)
+  assert.deepInclude((results as Results)[0], { ok: true })
+  assert.deepInclude((results as Results)[2], { ok: false, skipped: true })
+  assert.isTrue((await act([{ type: "click", selector: "body" }]))[0]?.ok)
 })

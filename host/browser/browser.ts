@@ -17,6 +17,7 @@ export async function openUrl(
   pages: AgentPages,
   id: string,
   options: JsonRecord,
+  stop: AbortSignal,
   mayNavigate?: (url: string) => boolean,
 ): Promise<Answer> {
   const url = await assertNavigable(textOf(options.url))
@@ -31,7 +32,7 @@ export async function openUrl(
 
   const selector = asText(options.wait_for)
   if (selector) {
-    const found = await waitForSelector(session.page, { selector }, Number(options.wait_timeout_ms) || 10_000)
+    const found = await waitForSelector(session.page, { selector }, Number(options.wait_timeout_ms) || 10_000, stop)
     // What the page shows instead is what the model needs to see.
     if (!found.ok) {
       const place = await takeNote(session, url, 4000)
@@ -44,14 +45,19 @@ export async function openUrl(
   return { ok: true, ...place, ...loaded, ...(await screenshot(session, options)) }
 }
 
-export async function runActions(pages: AgentPages, id: string, options: JsonRecord): Promise<Answer> {
+export async function runActions(
+  pages: AgentPages,
+  id: string,
+  options: JsonRecord,
+  stop: AbortSignal,
+): Promise<Answer> {
   const session = pages.find(id)
   if (!session) return NOT_OPEN
   const actions = Array.isArray(options.actions) ? options.actions : []
   if (!actions.length && options.screenshot === false) {
     return { ok: false, error: "Nothing to do: pass at least one action, or leave screenshot on." }
   }
-  const results = await performActions(session.page, session, actions)
+  const results = await performActions(session.page, session, actions, stop)
   const info = await askQuietly(session.page, { do: "info" }, 5000)
   session.url = textOf(info?.url) || session.url
   session.title = info ? textOf(info.title) : session.title
@@ -61,7 +67,7 @@ export async function runActions(pages: AgentPages, id: string, options: JsonRec
     title: session.title,
     results,
     ...(info && { page_height: info.height, scroll_y: info.scrollY, viewport_height: info.viewport }),
-    ...(await screenshot(session, options)),
+    ...(stop.aborted ? { stopped: true } : await screenshot(session, options)),
   }
 }
 

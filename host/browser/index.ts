@@ -4,21 +4,23 @@
  */
 import { messageOf } from "../../common/failure.ts"
 import { type JsonRecord, recordOf } from "../../common/json.ts"
+import { createStops } from "../bridge/stops.ts"
 import type { Host } from "../host.ts"
 import { type AgentPages, createAgentPages } from "./agentPages.ts"
 import { openUrl, readPage, runActions } from "./browser.ts"
 
 type Answer = { readonly ok: boolean; readonly error?: string; readonly [field: string]: unknown }
-type Operation = (pages: AgentPages, id: string, options: JsonRecord) => Promise<Answer>
+type Operation = (pages: AgentPages, id: string, options: JsonRecord, stop: AbortSignal) => Promise<Answer>
 
 export function register(host: Host): void {
   const pages = createAgentPages(host.shell.hidden)
+  const stops = createStops()
 
   /** The model reads every failure as an answer. */
   const answering = (operation: Operation) => async (caller: unknown, options: unknown) => {
     const id = callerId(caller)
     try {
-      return await pages.inTurn(id, () => operation(pages, id, recordOf(options)))
+      return await stops.during(id, (stop) => pages.inTurn(id, () => operation(pages, id, recordOf(options), stop)))
     } catch (error) {
       return { ok: false, error: messageOf(error) }
     }
@@ -27,6 +29,7 @@ export function register(host: Host): void {
   host.handle("browser.act", answering(runActions))
   host.handle("browser.read", answering(readPage))
   host.handle("browser.close", async (caller) => ({ ok: true, closed: pages.close(callerId(caller)) }))
+  host.listen("browser.stop", (caller) => stops.stop(callerId(caller)))
   host.onQuit(pages.destroyAllSessions)
 }
 

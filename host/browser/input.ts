@@ -85,13 +85,14 @@ export async function pressKey(page: HiddenPage, spec: string): Promise<void> {
 }
 
 /** Types as a person does, for fields that take no notice of a value that is set. */
-export async function typeKeys(page: HiddenPage, text: string, delayMs: number): Promise<void> {
+export async function typeKeys(page: HiddenPage, text: string, delayMs: number, stop: AbortSignal): Promise<void> {
   for (const character of text) {
+    stop.throwIfAborted()
     if (character === "\n") await pressKey(page, "Enter")
     else if (character === "\t") await pressKey(page, "Tab")
     else {
       for (const type of ["down", "char", "up"] as const) await key(page, { type, key: character })
-      if (delayMs) await wait(delayMs)
+      if (delayMs) await wait(delayMs, undefined, { signal: stop })
     }
   }
 }

@@ -31,17 +31,22 @@ export interface ActionHooks {
 /** What the model reads of one step: always `action` and `ok`, with an `error` when it failed. */
 export type BrowserActionResult = PageAnswer
 
-/** Carries out the model's steps one after the other. A failed step does not stop the list. */
+/** Carries out the model's steps one after the other. A failed step does not end the list, but the user's Stop does. */
 export async function performActions(
   page: HiddenPage,
   viewport: Viewport,
   steps: unknown,
+  stop: AbortSignal,
   hooks: ActionHooks = {},
 ): Promise<readonly BrowserActionResult[]> {
   const results: BrowserActionResult[] = []
   for (const step of listOf(steps).slice(0, MAX_ACTIONS).map(recordOf)) {
     const name = stepType(step)
     const action = name || "(none)"
+    if (stop.aborted) {
+      results.push({ action, ok: false, skipped: true })
+      continue
+    }
     const refusal = unfilledSignIn(name, step) || (await hooks.before?.(step, name).catch(messageOf))
     if (refusal) {
       results.push({ action, ok: false, error: refusal, halted: true })
@@ -51,12 +56,12 @@ export async function performActions(
     const stopListening = page.onRefused((what) => refused.push(describeRefused(what)))
     let outcome: Outcome
     try {
-      outcome = await runStep(name, step, { page, viewport, hooks })
+      outcome = await runStep(name, step, { page, viewport, hooks, stop })
     } catch (error) {
-      outcome = failed(messageOf(error))
+      outcome = failed(stop.aborted ? "the user pressed Stop during this step" : messageOf(error))
     }
     const { atOnce, ...result } = outcome
-    if (!atOnce) await wait(numberIn(step.after_ms, 180, 0, 3000))
+    if (!atOnce) await wait(numberIn(step.after_ms, 180, 0, 3000), undefined, { signal: stop }).catch(() => {})
     stopListening()
     results.push({ action, ...result, ...(refused.length > 0 && { refused: refused.slice(0, MAX_REFUSED) }) })
   }
@@ -97,6 +102,7 @@ interface Place {
   readonly page: HiddenPage
   readonly viewport: Viewport
   readonly hooks: ActionHooks
+  readonly stop: AbortSignal
 }
 
 async function runStep(name: string, step: JsonRecord, place: Place): Promise<Outcome> {
@@ -127,7 +133,7 @@ async function runStep(name: string, step: JsonRecord, place: Place): Promise<Ou
       return answered(await evalIn(page, { do: "scroll", selector, direction, amount: Number(step.amount) || 0 }))
     }
     case "wait":
-      return waitStep(step, page)
+      return waitStep(step, place)
     case "back":
     case "forward":
       return historyStep(name, page)
@@ -138,9 +144,10 @@ async function runStep(name: string, step: JsonRecord, place: Place): Promise<Ou
 
 // ---- the mouse ----
 
-async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks }: Place): Promise<Outcome> {
+async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks, stop }: Place): Promise<Outcome> {
   const target = targetOf(step)
   const found = await locate(page, target, step.x, step.y)
+  stop.throwIfAborted()
   if (!isFound(found)) return { ...failed(found.error), ...namesOf(target), atOnce: true }
   const { tag, label } = found
   if (found.isHidden) {
@@ -180,7 +187,7 @@ async function clickByScript(page: HiddenPage, target: Target, { tag, label }: F
   return { ...answered(answer), fallback: "dom" }
 }
 
-async function dragStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
+async function dragStep(step: JsonRecord, { page, hooks, stop }: Place): Promise<Outcome> {
   const from = await locate(page, targetOf(step), step.x, step.y)
   if (!isFound(from)) return { ...failed(`start: ${from.error}`), atOnce: true }
   if (from.isHidden) return { ...failed("start: the target is hidden"), atOnce: true }
@@ -188,6 +195,7 @@ async function dragStep(step: JsonRecord, { page, hooks }: Place): Promise<Outco
   const to = await locate(page, drop, step.to_x ?? step.x2, step.to_y ?? step.y2)
   if (!isFound(to)) return { ...failed(`end: ${to.error}`), atOnce: true }
   if (to.isHidden) return { ...failed("end: the target is hidden"), atOnce: true }
+  stop.throwIfAborted()
   await showCursor(hooks, from, true)
   await drag(page, from, to, Number(step.steps))
   await hooks.cursor?.(to, false).catch(() => {})
@@ -248,7 +256,7 @@ async function typeStep(step: JsonRecord, page: HiddenPage): Promise<Outcome> {
   return answered(await evalIn(page, request))
 }
 
-async function keysStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
+async function keysStep(step: JsonRecord, { page, hooks, stop }: Place): Promise<Outcome> {
   const target = fieldOf(step)
   if (isNamed(target)) {
     const field = await evalIn(page, { do: "focus", target, clear: step.clear === true })
@@ -258,9 +266,10 @@ async function keysStep(step: JsonRecord, { page, hooks }: Place): Promise<Outco
   const text = typedText(step)
   const delayMs = isNumber(step.delay_ms) ? numberIn(step.delay_ms, 6, 0, 1000) : 6
   await hooks.announce?.().catch(() => {})
-  await typeKeys(page, text, delayMs)
+  await typeKeys(page, text, delayMs, stop)
   const submitted = wantsSubmit(step)
   if (submitted) {
+    stop.throwIfAborted()
     await hooks.announce?.().catch(() => {})
     await pressKey(page, "Enter")
   }
@@ -282,14 +291,14 @@ const wantsSubmit = ({ submit, enter }: JsonRecord) => Boolean(submit || enter)
 
 // ---- time and history ----
 
-async function waitStep(step: JsonRecord, page: HiddenPage): Promise<Outcome> {
+async function waitStep(step: JsonRecord, { page, stop }: Place): Promise<Outcome> {
   const { selector, text } = targetOf(step)
   if (!selector && !text) {
     const ms = numberIn(step.ms, 1000, 0, 15_000)
-    await wait(ms)
+    await wait(ms, undefined, { signal: stop })
     return { ok: true, ms }
   }
-  const found = await waitForSelector(page, { selector, text }, Number(step.timeout_ms))
+  const found = await waitForSelector(page, { selector, text }, Number(step.timeout_ms), stop)
   return { ...found, ...namesOf({ selector, text }) }
 }
 

@@ -93,14 +93,18 @@ export interface TestSite {
   readonly address: string
   /** The same server by an address that pages may not reach. */
   readonly forbidden: string
+  /** All addresses that were asked for, in their order. */
+  readonly visits: readonly string[]
   /** What was asked for by the forbidden address, or by a window that a page has opened. */
   readonly leaks: readonly string[]
   close(): void
 }
 
 export async function startTestSite(): Promise<TestSite> {
+  const visits: string[] = []
   const leaks: string[] = []
   const server: Server = createServer(({ url = "", headers }, response) => {
+    visits.push(url)
     if (headers.host?.includes("ffff") || url === "/window") leaks.push(url)
     const send = (status: number, fields: Record<string, string>, body = "") =>
       response.writeHead(status, fields).end(body)
@@ -129,6 +133,7 @@ export async function startTestSite(): Promise<TestSite> {
   return {
     address: `http://127.0.0.1:${port}`,
     forbidden,
+    visits,
     leaks,
     close() {
       server.closeAllConnections()

@@ -79,7 +79,9 @@ async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promis
   const results = listOf(answer.results).map(recordOf)
   const failed = results.filter(({ ok }) => ok === false).length
   return shownPage(answer, ({ hasImage, hasMarks }) => [
+    answer.stopped === true && "The user pressed Stop. What is marked as skipped has not been done.",
     failed > 0 &&
+      !answer.stopped &&
       `${failed} of ${results.length} actions did not succeed — see \`results\`. If a selector missed, take a screenshot with \`marks: true\` and target by \`mark\`, or call browser_read with mode "elements", instead of guessing again.`,
     hasMarks && BROWSER_MARKS_NOTE,
     hasImage && BROWSER_AFTER_ACTIONS_NOTE,

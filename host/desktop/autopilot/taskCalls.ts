@@ -67,7 +67,7 @@ export function createTaskCalls(
   }
 
   const act = (actions: readonly JsonRecord[]) =>
-    onPage(() => runActions(pages, pageId, { actions, screenshot: false }))
+    onPage(() => runActions(pages, pageId, { actions, screenshot: false }, signal))
 
   /** Its result leaves out what the field holds: a piece of a password would not be recognised. */
   async function typeSignIn(step: JsonRecord): Promise<JsonRecord> {
@@ -86,7 +86,7 @@ export function createTaskCalls(
     async "browser.open"(url) {
       if (!mayOpen(asText(url))) throw new Error(`The task may not open ${asText(url)}.`)
       log(`I open ${asText(url)}`)
-      const page = await onPage(() => openUrl(pages, pageId, { url, screenshot: false }, mayNavigate))
+      const page = await onPage(() => openUrl(pages, pageId, { url, screenshot: false }, signal, mayNavigate))
       return { url: page.url, title: page.title }
     },
     async "browser.read"() {

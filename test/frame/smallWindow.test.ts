@@ -95,6 +95,7 @@ test("an artifact that has to cover its chat waits until it is opened, then take
   await fits("artifact")
   await tabToAndPress("Close the panel", "Tab")
   await hasFocus(".artifact button")
+  await app.page(`${store}.setChatDraft(${store}.activeChatId, "")`)
 })
 
 test("menus and dialogs stay inside the window", async () => {

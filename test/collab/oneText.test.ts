@@ -138,12 +138,16 @@ test("a restore keeps the text that it replaces as a version", async () => {
 
 test("who loses access is told, and types no further", async () => {
   await bob.waitFor("2 editing")
+  await bob.click(".cm-content")
   await ada.click("Share with teammates")
   await ada.hover(".share-members .person:last-child")
   await ada.click("Remove access")
   await bob.waitFor("Access ended")
   await bob.waitUntil(`document.querySelector(".cm-content").contentEditable === "false"`)
   assert.isNull(await bob.page(`document.querySelector(".co-editor .peers button")`))
+  // Their next blank presses nothing.
+  await bob.press(" ")
+  await bob.waitFor(".cm-content:focus")
   await ada.press("Escape")
   await closeViewer(ada)
   await bob.click("Back to the document (Esc)")

@@ -68,7 +68,6 @@ test("people become friends, and one shares a chat with the other", async () => 
   await Promise.all([bob, second].map((app) => app.page(`${store}.syncSharedChats()`)))
   const chatIds = (app: App) => app.page(`Object.keys(${store}.chats)`)
   assert.deepEqual(await chatIds(second), await chatIds(bob))
-  await second.quit()
   assert.deepEqual(await bob.page(`${store}.projects[0].groups.map(({ name, chatIds }) => [name, chatIds.length])`), [
     ["Shared", 1],
   ])
@@ -76,6 +75,9 @@ test("people become friends, and one shares a chat with the other", async () => 
   await bob.click("Sessions")
   await bob.waitFor("Let's plan it.")
   await ada.waitFor("2 here")
+  await second.page(`${store}.selectChat(${sharedChat}.id)`)
+  await second.waitFor("2 here")
+  await second.quit()
 })
 
 test("what both write at once reaches both, whole and in one order", async () => {

@@ -61,6 +61,9 @@ export function VaultsPanel() {
           )}
         </div>
       )}
+      {hasAppBridge() && (
+        <p className="faint">A vault has the notes of its folder. Those in sub-folders are neither read nor changed.</p>
+      )}
       <RemoveVaultDialog vault={toRemove} onClose={() => setToRemove(null)} />
     </div>
   )

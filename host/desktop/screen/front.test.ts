@@ -1,6 +1,7 @@
 import { chmod, writeFile } from "node:fs/promises"
 import { join } from "node:path"
 import { assert, test, vi } from "vitest"
+import { openForm } from "../../../test/desktop/form.ts"
 import { openDesktop } from "../testDesktop.ts"
 
 /** Shows a picture before its first window, and asks something a moment after "Later" was pressed. */
@@ -80,4 +81,20 @@ Gtk.main()
   display.start(quick)
   await display.window("Quick")
   assert.equal((await opening)[0]?.window, "Slow")
+})
+
+test("steps with real keys begin when the user pauses, and leave the user's window in front", async (context) => {
+  const { display, act, read, travel } = await openDesktop(context)
+  const bank = await openForm(display, "bank", "Bank portal", 600)
+  const { City } = await read("Bank")
+  await display.run("xdotool", "mousemove", String(City?.x), String(City?.y), "click", "1")
+  const words = "one two three four five six seven eight"
+  const typing = display.run("xdotool", "type", "--delay", "70", words)
+  const note = { type: "type", name: "City", window: "Travel", text: "Ghent", mode: "foreground", submit: true }
+  const [typed] = await act([note], { allow_mouse: true })
+  await typing
+  assert.isTrue(typed?.ok)
+  assert.deepEqual(travel.said, ["entered Ghent"])
+  assert.equal(await display.run("xdotool", "getactivewindow"), bank.hwnd)
+  assert.equal((await read("Bank")).City?.value, words)
 })

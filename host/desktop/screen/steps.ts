@@ -13,6 +13,7 @@ const DRAG_MOVES = 10
 const MENU_NOTE =
   "This menu is shown only for a moment, because an open one takes all keys. Click an entry by its `name`."
 const BEHIND_NOTE = "It lies behind the window that the user has in front. Steps that name no window go to it."
+const USER_CAME_NOTE = "The user has used the mouse or the keyboard just then: look whether all is as it should be."
 const NEW_WINDOW_MS = 10_000
 /** For a program that shows a picture of itself until it is ready. */
 const START_LIMIT_MS = 60_000
@@ -49,16 +50,17 @@ export async function runSteps(desktop: Desktop, options: JsonRecord, stop: Abor
 
 async function run(batch: Batch, step: JsonRecord): Promise<DesktopStepResult> {
   const halted = { ok: false, halted: true }
-  if (batch.isHalted) return halted
+  const isHalted = () => batch.isHalted
+  if (isHalted()) return halted
   try {
     const carryOut = STEPS.get(asText(step.type))
     if (!carryOut) throw new Error(`there is no step "${asText(step.type)}"`)
     const fields = await carryOut(batch, step)
-    // The step is done; a halt in this pause is the next one's.
+    // The step is done; a halt in this pause ends the next one. But the user's key may have gone where the step's went.
     await batch.pause(within(step.after_ms, 120, 0, 3000)).catch(() => {})
-    return { ok: true, ...fields }
+    return { ok: true, ...fields, ...(isHalted() && { note: USER_CAME_NOTE }) }
   } catch (error) {
-    if (batch.isHalted) return halted
+    if (isHalted()) return halted
     return { ok: false, error: batch.isStopped ? "the user pressed Stop during this step" : messageOf(error) }
   }
 }

@@ -1,0 +1,46 @@
+import { assert, test } from "vitest"
+import type { JsonRecord } from "../../../common/json.ts"
+import type { DesktopCapture } from "../../../common/records/desktop.ts"
+import { openForm } from "../../../test/desktop/form.ts"
+import type { Display } from "../../../test/display.ts"
+import { openDesktop } from "../testDesktop.ts"
+
+const mouse = { allow_mouse: true }
+
+/** The colours of a picture at points of the screen, as "ff0000". */
+function colours(display: Display, { screenshot, area }: DesktopCapture, ...points: { x: number; y: number }[]) {
+  const code = `import base64, cairo, io, sys
+picture = cairo.ImageSurface.create_from_png(io.BytesIO(base64.b64decode(sys.argv[1])))
+for x, y in eval(sys.argv[2]): print(bytes(picture.get_data()[y * picture.get_stride() + x * 4:][2::-1]).hex())`
+  const places = JSON.stringify(points.map(({ x, y }) => [x - area[0], y - area[1]]))
+  return display.run("/usr/bin/python3", "-c", code, screenshot.split(",")[1]!, places)
+}
+
+test("a picture shows the window that was asked for, to the pixel", async (context) => {
+  const { display, ask, done, read, travel } = await openDesktop(context)
+  const { Notes, File } = await read("Travel")
+  await openForm(display, "bank", "Bank portal", 60, "#ff0000")
+  const picture = await ask("screenshot", { window: "Travel" })
+  assert.closeTo(File!.y - picture.area[1], 13, 5, "the menu bar is its first row")
+  assert.equal(await colours(display, picture, Notes!), "00ff00")
+  const plain = await ask("screenshot", { window: "Travel", marks: false })
+  const [x, y, w, h] = plain.area
+  assert.equal(await colours(display, plain, { x: x + w - 5, y: y + 2 }, { x: x + 5, y: y + h - 5 }), "00ff00\n00ff00")
+
+  assert.deepInclude(await ask("screenshot", { region: [1200, 700, 1400, 900] }), {
+    area: [1200, 700, 80, 100],
+    width: 80,
+  })
+  assert.deepInclude(await ask("screenshot", { monitor: 0, max_width: 640 }), { height: 400, scale: 0.5 })
+  assert.include((await ask("screenshot", { monitor: 1 })).error, "There is no monitor 1")
+
+  await display.run("xdotool", "windowminimize", "--sync", travel.hwnd)
+  const { windows } = await ask("windows")
+  assert.deepEqual(
+    (windows as JsonRecord[]).filter(({ minimized }) => minimized).map(({ process }) => process),
+    ["travel"],
+  )
+  assert.include((await ask("screenshot", { window: "Travel" })).error, "is minimised")
+  await done([{ type: "focus", window: "Travel" }], mouse)
+  assert.equal((await ask("screenshot", { window: "Travel" })).markedWindow?.title, "Travel form")
+})

@@ -13,7 +13,7 @@ export interface PageState {
   readonly stuckLoading: string
   /** How many controls can be clicked. */
   readonly interactive: number
-  /** The page has form fields. */
+  /** The page has a form, which is sent with a control. */
   readonly expectedInteractive: boolean
 }
 

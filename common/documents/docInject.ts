@@ -44,7 +44,7 @@ function endFinder(html: string, pattern: RegExp): (from: number) => number {
 
 export function atBodyStart(html: string, tag: string): string {
   const { bodyOpen, headClose } = tagPositions(html)
-  return insert(html, tag, [bodyOpen, headClose, 0])
+  return insert(html, tag, [bodyOpen, headClose])
 }
 
 export function atBodyEnd(html: string, tag: string): string {
@@ -53,11 +53,13 @@ export function atBodyEnd(html: string, tag: string): string {
 
 export function atHeadStart(html: string, tag: string): string {
   const { headOpen, bodyOpen } = tagPositions(html)
-  return insert(html, tag, [headOpen, bodyOpen, 0])
+  return insert(html, tag, [headOpen, bodyOpen])
 }
 
-/** At the first place that exists. */
+const DOCTYPE = /^\s*<!doctype[^>]*>/i
+
+/** At the first place that exists, or the start. A browser goes by the first thing in a page, and that stays first. */
 function insert(html: string, tag: string, places: readonly number[]): string {
-  const place = places.find((index) => index >= 0) ?? 0
+  const place = places.find((index) => index >= 0) ?? DOCTYPE.exec(html)?.[0].length ?? 0
   return html.slice(0, place) + tag + html.slice(place)
 }

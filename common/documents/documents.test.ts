@@ -15,6 +15,7 @@ const places: readonly [name: string, insert: typeof atBodyEnd, html: string, re
   ["the last closing tag is the real one", atBodyEnd, "<body>a</body>b</BODY>", "<body>a</body>b!</BODY>"],
   ["a fragment has a start and an end", atBodyEnd, "<p>", "<p>!"],
   ["without a body its start is the end of the head", atBodyStart, "<head>a</head>b", "<head>a!</head>b"],
+  ["the type of the page stays in front", atHeadStart, "<!doctype html><p>", "<!doctype html>!<p>"],
   ["a header is no head", atHeadStart, "<header></header>", "!<header></header>"],
 ]
 for (const [name, insert, html, result] of places) test(name, () => assert.equal(insert(html, "!"), result))

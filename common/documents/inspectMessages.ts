@@ -7,7 +7,6 @@ export type InspectCommand =
   /** New content, as a whole HTML document. */
   | { readonly type: "patch"; readonly html: string }
   | { readonly type: "marks"; readonly items: readonly InspectMark[] }
-  | { readonly type: "scrollTo"; readonly y: number }
 
 /** Shows what another person does in the document. */
 export interface InspectMark {

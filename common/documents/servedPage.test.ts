@@ -9,16 +9,16 @@ const order = (html: string) =>
 
 const whole = `<head></head><body><script>const end = "</body>"</script><p>Text</body>`
 const cases: readonly [name: string, html: string, order: string][] = [
-  ["a shown document", servedPage(whole), "<head> </head> <body> csp-report app-bridge </body> <p> doc-theme </body>"],
+  ["a shown document", servedPage(whole), "<head> csp-report </head> <body> app-bridge </body> <p> doc-theme </body>"],
   [
     "a document with an inspector",
     servedPage(whole, { inspectorAccent: "1, 2, 3" }),
-    "<head> </head> <body> csp-report app-bridge </body> <p> inspector doc-theme </body>",
+    "<head> csp-report </head> <body> app-bridge </body> <p> inspector doc-theme </body>",
   ],
   [
     "a checked document",
     servedPage(whole, { isCheck: true }),
-    "<head> check-harness </head> <body> csp-report </body> <p> doc-theme </body>",
+    "<head> check-harness csp-report </head> <body> </body> <p> doc-theme </body>",
   ],
   ["a checked fragment", servedPage("<p>Text", { isCheck: true }), "check-harness csp-report <p> doc-theme"],
   ["a preview", injectPreviewInspector("<p>Text", "#010203"), "<p> doc-theme inspector"],

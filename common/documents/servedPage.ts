@@ -17,7 +17,10 @@ export function servedPage(html: string, { inspectorAccent, isCheck = false }: S
   // The later a tag is put to the same place, the nearer it stands to the text before that place.
   let page = inspectorAccent === undefined ? html : instrumentDocHtml(html, inspectorAccent)
   page = injectPreviewTheme(page)
-  const reporter = scriptTag("csp-report", CSP_REPORTER)
-  if (!isCheck) return atBodyStart(page, reporter + scriptTag("app-bridge", appBridge))
-  return atHeadStart(atBodyStart(page, reporter), scriptTag("check-harness", DOC_CHECK_HARNESS))
+  if (!isCheck) page = atBodyStart(page, scriptTag("app-bridge", appBridge))
+  // What the head asks for is blocked before the body begins.
+  return atHeadStart(
+    page,
+    (isCheck ? scriptTag("check-harness", DOC_CHECK_HARNESS) : "") + scriptTag("csp-report", CSP_REPORTER),
+  )
 }

@@ -86,5 +86,7 @@ export type BrowserShot =
       readonly height: number
       /** The page is taller than the picture. */
       readonly truncated: boolean
+      /** What went wrong in its scripts, and what it could not load. */
+      readonly errors?: readonly string[]
     }
   | { readonly ok: false; readonly error: string }

@@ -1,33 +1,31 @@
 import { setTimeout as wait } from "node:timers/promises"
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
+import { isHarmless } from "../../common/documents/checkRecord.ts"
 import { messageOf } from "../../common/failure.ts"
 import type { BrowserShot } from "../../common/records/tools.ts"
 import type { HiddenPages } from "../shell/shell.ts"
 import { withTimeLimit } from "../timeLimit.ts"
-import { loadDocument, settle, withHiddenPage } from "./hiddenDocument.ts"
+import { loadDocument, type PageWindow, settle, withHiddenPage } from "./hiddenDocument.ts"
 import type { MemoryDocuments } from "./memoryDocuments.ts"
 import { MAX_CODE_CHARS, reactPage } from "./reactPage.ts"
 
-const BACKGROUND = "#0b0c10"
-const FIRST_HEIGHT = 1_000
-const MIN_HEIGHT = 120
+/** What the chat shows behind a component, and behind a page without a colour of its own. */
+const SHEET = "#111318"
+const PAGE_BACKGROUND = "#ffffff"
+/** The frame beside the chat, which scrolls. */
+const FRAME_HEIGHT = 800
 const MAX_H = 2_400
-/** For an artifact that never tells its height. */
-const UNKNOWN_HEIGHT = 800
 const SETTLE_TIMEOUT_MS = 6_000
 const PAINT_MS = 140
 const CAPTURE_TIMEOUT_MS = 12_000
+const MAX_ERRORS = 6
+const MAX_ERROR_CHARS = 300
 
 /** A page with a root builds itself, and there is nothing to see before something stands in it. */
-const PAGE_HEIGHT = `(() => {
-  const { documentElement: page, body } = document
-  const root = document.getElementById("root") ?? body
-  return root?.firstElementChild ? Math.max(page.scrollHeight, body.scrollHeight, root.scrollHeight) : 0
-})()`
-/** The chat makes a component's frame as high as its content; there is none before the component is mounted. */
-const COMPONENT_HEIGHT = `(() => {
-  const [root, failure] = ["root", "pmr-error"].map((id) => document.getElementById(id))
-  return root?.firstElementChild || failure?.offsetHeight ? root.scrollHeight + failure.offsetHeight : 0
+const HEIGHT = `(() => {
+  const root = document.getElementById("root") ?? document.body
+  const isDrawn = root?.firstElementChild || document.getElementById("pmr-error")?.offsetHeight
+  return isDrawn ? (document.scrollingElement ?? document.documentElement).scrollHeight : 0
 })()`
 
 /** Draws an artifact as the chat shows it, so that the model sees what it has written. Never rejects. */
@@ -39,8 +37,8 @@ export async function captureArtifact(
   try {
     const width = Math.min(1600, Math.max(320, Math.round(Number(options.width) || 900)))
     const html = await pageOf(options)
-    const heightCode = options.kind === "html" ? PAGE_HEIGHT : COMPONENT_HEIGHT
-    return await memDocs.lend("cap-", html, (url) => capture(hidden, url, width, heightCode))
+    const background = options.kind === "html" ? PAGE_BACKGROUND : SHEET
+    return await memDocs.lend("cap-", html, (url) => capture(hidden, url, { width, height: FRAME_HEIGHT, background }))
   } catch (error) {
     return { ok: false, error: messageOf(error) }
   }
@@ -52,17 +50,22 @@ async function pageOf({ kind, source, data }: Partial<ArtifactCaptureOptions>): 
   return kind === "html" ? source : reactPage(source, data)
 }
 
-function capture(hidden: HiddenPages, url: string, width: number, heightCode: string): Promise<BrowserShot> {
-  return withHiddenPage(hidden, { width, height: FIRST_HEIGHT, background: BACKGROUND }, async (page) => {
+function capture(hidden: HiddenPages, url: string, frame: PageWindow): Promise<BrowserShot> {
+  return withHiddenPage(hidden, frame, async (page) => {
+    const errors: string[] = []
+    page.onConsole((level, text) => {
+      if (level === "error" && !isHarmless(text)) errors.push(text.split("\n")[0]!.slice(0, MAX_ERROR_CHARS))
+    })
     await loadDocument(page, url)
-    const { settled, last } = await settle(page, heightCode, SETTLE_TIMEOUT_MS)
-    const whole = settled ?? (last || UNKNOWN_HEIGHT)
-    const height = Math.min(MAX_H, Math.max(MIN_HEIGHT, whole))
-    await page.setContentSize(width, height)
+    const { last } = await settle(page, HEIGHT, SETTLE_TIMEOUT_MS)
+    const whole = Math.max(last, frame.height)
+    const height = Math.min(MAX_H, whole)
     await wait(PAINT_MS)
-    const { png, empty } = await withTimeLimit(page.capture(), CAPTURE_TIMEOUT_MS, "capture timed out")
+    const picture = page.capture({ pageHeight: height })
+    const { png, empty } = await withTimeLimit(picture, CAPTURE_TIMEOUT_MS, "capture timed out")
     if (empty) throw new Error("The render produced an empty image.")
     const dataUrl = `data:image/png;base64,${Buffer.from(png).toString("base64")}`
-    return { ok: true, dataUrl, width, height, truncated: whole > MAX_H }
+    const { width } = frame
+    return { ok: true, dataUrl, width, height, truncated: whole > MAX_H, errors: errors.slice(0, MAX_ERRORS) }
   })
 }

@@ -56,8 +56,10 @@ export function documentScheme({ store, memDocs, pdfPages, thread }: DocumentSou
         case "version":
           return await restorePoint(key, searchParams)
         case "mem": {
-          const html = memDocs.get(key)
-          return html === undefined ? NOT_FOUND : page(html, { isCheck: key.startsWith(DOC_CHECK_PREFIX) })
+          // A step before it names the origin, which all versions of an artifact share.
+          const name = key.split("/").at(-1) ?? ""
+          const html = memDocs.get(name)
+          return html === undefined ? NOT_FOUND : page(html, { isCheck: name.startsWith(DOC_CHECK_PREFIX) })
         }
         case "react-runtime":
           return await asset(RUNTIME_DIR, key)

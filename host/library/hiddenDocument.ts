@@ -7,7 +7,7 @@ const SETTLE_POLL_MS = 150
 const EQUAL_READINGS = 3
 const LOAD_TIMEOUT_MS = 12_000
 
-interface PageWindow {
+export interface PageWindow {
   readonly width: number
   readonly height: number
   readonly background?: string

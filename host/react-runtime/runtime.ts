@@ -109,21 +109,31 @@ function showError(title: string, error: unknown): void {
   errorSurface.style.display = ""
 }
 
-/** The frame takes the height of its content. */
+const SETTLED_MS = 100
+
+/**
+ * Between messages the frame takes the height of the component. What follows from the frame's own height is not told: a
+ * component that fills its frame would otherwise let it grow or shrink without end.
+ */
 function reportHeight(): void {
-  let reported = 0
-  let frame = innerHeight
-  let selfMade = 0
-  const look = () => {
-    const height = Math.ceil(Math.max(root.scrollHeight, root.offsetHeight) + errorSurface.offsetHeight)
-    // Content that is always a little taller than its frame would let the frame grow without end.
-    if (height > reported && innerHeight !== frame) selfMade++
-    else if (height !== reported) selfMade = 0
-    frame = innerHeight
-    if (height === reported || selfMade > 2) return
-    reported = height
+  const heightNow = () => Math.ceil(root.scrollHeight + errorSurface.offsetHeight)
+  let known = 0
+  let width = innerWidth
+  let timer = 0
+  const report = () => {
+    const height = heightNow()
+    if (height === known) return
+    known = height
     window.parent.postMessage(`pmr-h:${height}`, "*")
   }
-  const observer = new ResizeObserver(look)
+  // The styles come a moment after the component.
+  const observer = new ResizeObserver(() => {
+    clearTimeout(timer)
+    timer = window.setTimeout(report, SETTLED_MS)
+  })
   for (const element of [root, errorSurface]) observer.observe(element)
+  window.addEventListener("resize", () => {
+    if (innerWidth === width) known = heightNow()
+    width = innerWidth
+  })
 }

@@ -1,16 +1,33 @@
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { type App, startApp, store } from "../app.ts"
 
-/** Its height tells from outside whether it has found a way out of its frame. */
-const artifact = `Here:
+/** Says what it holds, where its reader is, and whether it has found a way out of its frame. */
+const shoppingList = (version: string) => `Here:
 \`\`\`pmr-react
-// title: Board
+// title: Shopping
 type Props = { data?: unknown }
 export default function App({ data }: Props) {
   let isOpen = typeof window.pmr?.invokeTool !== "undefined"
   try { isOpen = Boolean(window.parent.document) } catch {}
-  const [lines, setLines] = React.useState<number>(0)
-  return <button style={{ height: (isOpen ? 700 : 300) + lines * 10, width: "100%" }} onClick={() => setLines(1)}>Board</button>
+  const [items, setItems] = React.useState<string[]>(() => JSON.parse(localStorage.getItem("items") ?? "[]"))
+  const list = React.useRef<HTMLUListElement>(null)
+  React.useEffect(() => {
+    localStorage.setItem("items", JSON.stringify(items))
+    const say = () => parent.postMessage({ said: ["${version}", isOpen, items.join(), list.current?.scrollTop, innerHeight] }, "*")
+    const timer = setInterval(say, 50)
+    return () => clearInterval(timer)
+  }, [items])
+  const add = (event) => {
+    event.preventDefault()
+    setItems([...items, event.target.item.value])
+    list.current.scrollTo({ top: 120 })
+  }
+  return (
+    <form className="flex h-screen flex-col" onSubmit={add}>
+      <input name="item" className="flex-1" />
+      <ul ref={list} className="h-20 overflow-auto"><li style={{ height: 900 }}>{items}</li></ul>
+    </form>
+  )
 }
 \`\`\``
 
@@ -25,28 +42,35 @@ beforeAll(async () => {
   app = await startApp({
     files: { "notes.md": "buy milk\n" },
     script: [
-      { when: { user: "Build" }, steps: [{ text: artifact }] },
+      { when: { user: "Build" }, steps: [{ text: shoppingList("first") }] },
+      { when: { user: "Change" }, steps: [{ text: shoppingList("second") }] },
       { when: { user: "Cite" }, steps: [{ text: cited }] },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
   })
   await app.signUp()
   await app.openChat()
+  await app.page(`addEventListener("message", ({ data }) => { if (data?.said) window.said = data.said }); 1`)
 })
 afterAll(() => app.close())
 
-test("a component that the model wrote runs beside the chat, shut in its frame", async () => {
-  await app.click(".composer textarea")
-  await app.type("Build it")
-  await app.press("Enter")
-  await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "300px"`)
+test("a component fills the panel beside the chat, shut in its frame, and its next version goes on from there", async () => {
+  const ask = async (text: string) => {
+    await app.click(".composer textarea")
+    await app.type(`${text}\n`)
+  }
+  const panel = `Math.round(document.querySelector(".artifact-body").clientHeight)`
+  await ask("Build it")
+  await app.waitUntil(`window.said?.[0] === "first" && said[4] === ${panel}`)
   await app.click(".side-panel iframe")
-  await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "310px"`)
+  await app.type("Milk\n")
+  await app.waitUntil(`said.slice(0, 4).join() === "first,false,Milk,120"`)
   await app.click("Code")
-  await app.waitFor("isOpen ? 700 : 300")
-  // What was done in it is still there after a look at its code.
+  await app.waitFor("flex h-screen flex-col")
   await app.click("Preview")
-  await app.waitUntil(`document.querySelector(".side-panel iframe")?.style.height === "310px"`)
+  await app.waitUntil(`said.slice(0, 4).join() === "first,false,Milk,120"`)
+  await ask("Change it")
+  await app.waitUntil(`said.slice(0, 4).join() === "second,false,Milk,120"`)
   await app.click("[title=Artifacts]")
   await app.waitUntil(`!document.querySelector(".side-panel")`)
 })

@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url"
 import BetterSqlite from "better-sqlite3"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import type { CardPicture, LibraryEntry } from "../../common/records/library.ts"
-import { type App, startApp, store } from "../app.ts"
+import { type App, settled, startApp, store } from "../app.ts"
 
 let app: App
 beforeAll(async () => {
@@ -146,6 +146,34 @@ test("a document keeps records and asks a model once it has a server side, whose
   assert.equal(schedules(), 1)
   await app.click(".doc-viewer [title='Delete from Library']")
   await expect.poll(schedules, { timeout: 15_000 }).toBe(0)
+})
+
+test("what was entered in a document stays when the assistant has only answered a question", async () => {
+  const invoice = (total: number) =>
+    `<body>${SAY}<input style="position: fixed; inset: 30%"><script>
+      setInterval(() => say([${total}, document.querySelector("input").value]), 50)
+    </script></body>`
+  const entry = await save("Invoice", invoice(12))
+  await open(entry)
+  await app.click("Interact")
+  await app.click(".doc-frame iframe")
+  await app.type("Moor")
+  await app.setModelScript([
+    { when: { user: "How much" }, steps: [{ text: "It is 12." }] },
+    { when: {}, repeat: true, steps: [{ text: "Now it is 13." }] },
+  ])
+  const ask = async (question: string) => {
+    await app.click(".doc-chat .composer textarea")
+    await app.type(`${question}\n`)
+  }
+  await ask("How much")
+  await app.waitFor("It is 12.")
+  await app.waitUntil(settled)
+  writeFileSync(join(app.userData, "library", entry.file), invoice(13))
+  assert.deepEqual(await app.page("said"), [12, "Moor"])
+  await ask("Make it 13")
+  await app.waitUntil(`said.join() === "13,"`)
+  await leave()
 })
 
 const generator = fileURLToPath(new URL("../../playbooks/data-dashboard/generate.py", import.meta.url))

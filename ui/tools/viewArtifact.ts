@@ -48,10 +48,11 @@ export async function runViewArtifact(
   if (!captured.ok) return toolError(`Could not render "${title}": ${captured.error || "unknown error"}`)
   const rendered = `${captured.width}×${captured.height}`
   const cut = captured.truncated ? " It is taller than the screenshot, which shows only its upper part." : ""
-  const note = `This is how the user sees it at ${rendered} px.${cut} If anything is off, emit the whole corrected module again.`
+  const note = `This is how the user sees it, in a frame of ${captured.width} px that scrolls.${cut} If anything is off, emit the whole corrected module again.`
+  const { errors = [] } = captured
   return {
     ok: true,
-    result: JSON.stringify({ ok: true, artifact: title, rendered, note }),
+    result: JSON.stringify({ ok: true, artifact: title, rendered, ...(errors.length > 0 && { errors }), note }),
     images: [captured.dataUrl],
   }
 }

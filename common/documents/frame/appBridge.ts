@@ -6,6 +6,7 @@
 
 import { keepDocument } from "./keepDocument.ts"
 import { keepListening } from "./keepListening.ts"
+import { keepPlace } from "./keepPlace.ts"
 
 type Operation =
   "ready" | "data.list" | "data.get" | "data.put" | "data.remove" | "ai" | "action" | "env.names" | "env.fetch"
@@ -33,6 +34,7 @@ if (!(window as { pmr?: { __pmrAppBridge?: boolean } }).pmr?.__pmrAppBridge) ins
 
 function install(): void {
   keepDocument()
+  keepPlace()
   const pending = new Map<string, PendingCall>()
   let callCount = 0
 

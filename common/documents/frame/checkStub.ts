@@ -65,7 +65,8 @@ const pmr = {
 }
 
 const CONTROLS = 'button, [role="button"], input[type="submit"], input[type="button"]'
-const LOADING = /loading|please wait|initiali[sz]ing|one moment|fetching/i
+/** With nothing behind it, or an ellipsis: "Loading dock plan" is a title. */
+const LOADING = /\b(?:loading|please wait|initiali[sz]ing|one moment|fetching)\b(?:.*(?:…|\.{3})|\W*$)/im
 
 // biome-ignore lint/performance/useDomNodeTextContent: hidden text and the code of scripts do not count
 const shownText = (element: HTMLElement | null): string => (element?.innerText ?? "").trim()
@@ -77,7 +78,7 @@ function state(): PageState {
     rendered: Boolean(body?.firstElementChild && (text || body.querySelector("canvas, svg, img, table, input, form"))),
     stuckLoading: text.length < 120 && LOADING.test(text) ? text.slice(0, 100) : "",
     interactive: body?.querySelectorAll(CONTROLS).length ?? 0,
-    expectedInteractive: Boolean(body?.querySelector("input, select, textarea, form")),
+    expectedInteractive: Boolean(body?.querySelector("form")),
   }
 }
 

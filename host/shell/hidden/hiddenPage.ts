@@ -120,11 +120,18 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
     await session.send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false })
   }
 
-  async function capture({ width = size.width }: { width?: number; height?: number } = {}): Promise<Picture> {
+  async function capture({
+    width = size.width,
+    pageHeight,
+  }: Parameters<HiddenPage["capture"]>[0] = {}): Promise<Picture> {
     const { cssVisualViewport } = await session.send("Page.getLayoutMetrics")
     const place = { x: cssVisualViewport.pageX, y: cssVisualViewport.pageY }
-    const clip = { ...place, ...size, scale: width / size.width }
-    const { data } = await session.send("Page.captureScreenshot", { format: "png", clip })
+    const clip = { ...place, ...size, ...(pageHeight && { height: pageHeight }), scale: width / size.width }
+    const { data } = await session.send("Page.captureScreenshot", {
+      format: "png",
+      clip,
+      captureBeyondViewport: pageHeight !== undefined,
+    })
     const png = fromProtocolBytes(data)
     if (png.length < 24) return { empty: true, width: 0, height: 0, png }
     return { empty: false, width: png.readUInt32BE(16), height: png.readUInt32BE(20), png }

@@ -6,7 +6,7 @@ import { cx, IconButton, SegmentedControl } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CodeBlock } from "../markdown/CodeBlock.tsx"
 import { CopyButton } from "../markdown/CopyButton.tsx"
-import { artifactNames } from "./artifactNames.ts"
+import { artifactNames, firstVersionOf } from "./artifactNames.ts"
 import { DocumentPreview } from "./DocumentPreview.tsx"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 import { ReactArtifactFrame } from "./ReactArtifactFrame.tsx"
@@ -48,19 +48,27 @@ export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: (
       <div className="artifact-body">
         {hasCode && showsCode && <CodeBlock code={artifact.source} label={artifact.kind === "html" ? "html" : "jsx"} />}
         {/* Behind the code it keeps what was done and typed in it. */}
-        <ArtifactView key={artifact.id} artifact={artifact} />
+        <ArtifactView key={firstVersionOf(artifacts, artifact)} artifacts={artifacts} artifact={artifact} />
       </div>
     </section>
   )
 }
 
+interface ArtifactViewProps {
+  artifact: ChatArtifact
+  /** All of its chat. */
+  artifacts: readonly ChatArtifact[]
+}
+
 /** The artifact itself, without anything around it. */
-export function ArtifactView({ artifact }: { artifact: ChatArtifact }) {
+export function ArtifactView({ artifact, artifacts }: ArtifactViewProps) {
+  const { title, source, data } = artifact
+  const storage = firstVersionOf(artifacts, artifact)
   switch (artifact.kind) {
     case "react":
-      return <ReactArtifactFrame code={artifact.source} data={artifact.data} title={artifact.title} />
+      return <ReactArtifactFrame code={source} data={data} title={title} storage={storage} />
     case "html":
-      return <HtmlArtifactFrame source={artifact.source} title={artifact.title} />
+      return <HtmlArtifactFrame source={source} title={title} storage={storage} />
     case "doc":
       return <DocumentPreview artifact={artifact} />
   }

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react"
+import { useEffect, useState } from "react"
 import { accentRgbTriple, previewHtml } from "../../../common/documents/previewPages.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
@@ -7,15 +7,13 @@ import { libraryDocUrl, libraryMediaUrl } from "../../engine/libraryDocs.ts"
 import { FailedState, LoadingState } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
-import { useFrameInput } from "./useFrameInput.ts"
+import { PageFrame } from "./PageFrame.tsx"
 
 /** A document that an answer has made: from the Library, or from the account's cloud. */
 export function DocumentPreview({ artifact }: { artifact: ChatArtifact }) {
   const { docId = "", title } = artifact
   const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
   const accent = useAppStore((state) => state.settings.accent)
-  const frame = useRef<HTMLIFrameElement>(null)
-  useFrameInput(frame, true)
   if (!entry) return <CloudDocumentPreview key={docId} artifact={artifact} />
   const version = entry.updatedAt ?? 0
   if (entry.kind === "video") {
@@ -25,8 +23,7 @@ export function DocumentPreview({ artifact }: { artifact: ChatArtifact }) {
   }
   const address = libraryDocUrl(docId, { accentRgb: accentRgbTriple(accent), v: version })
   if (!address) return <p className="not-shown">This document opens in the Library.</p>
-  const rights = "allow-scripts allow-downloads allow-same-origin allow-modals allow-forms"
-  return <iframe ref={frame} key={address} title={title} src={address} sandbox={rights} />
+  return <PageFrame title={title} address={address} />
 }
 
 function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title } }: { artifact: ChatArtifact }) {
@@ -53,5 +50,5 @@ function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title 
     )
   }
   const page = previewHtml(docKind, content, title)
-  return page === null ? <LoadingState /> : <HtmlArtifactFrame source={page} title={title} />
+  return page === null ? <LoadingState /> : <HtmlArtifactFrame source={page} title={title} storage={docId} />
 }

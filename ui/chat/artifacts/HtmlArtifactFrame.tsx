@@ -1,25 +1,24 @@
-import { useRef } from "react"
 import { htmlArtifactKey } from "../../../common/documents/artifactKeys.ts"
 import { injectPreviewTheme } from "../../../common/documents/previewPages.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
-import { useFrameInput } from "./useFrameInput.ts"
+import { PageFrame } from "./PageFrame.tsx"
 import { useShownArtifact } from "./useShownArtifact.ts"
 
+interface HtmlArtifactFrameProps {
+  source: string
+  title: string
+  /** What the page stores belongs to this name, and is there for its next version. */
+  storage: string
+}
+
 /** Shows an HTML page that the model wrote. */
-export function HtmlArtifactFrame({ source, title }: { source: string; title: string }) {
-  const frame = useRef<HTMLIFrameElement>(null)
-  useFrameInput(frame, true)
+export function HtmlArtifactFrame({ source, title, storage }: HtmlArtifactFrameProps) {
   const address = useShownArtifact(
+    storage,
     htmlArtifactKey(source),
     (key) => getBridge()?.docHost?.put?.(key, source) ?? Promise.resolve(false),
   )
-  if (!hasAppBridge()) {
-    // It would share the page's origin, so it never gets one.
-    return <iframe title={title} srcDoc={injectPreviewTheme(source)} sandbox="allow-scripts allow-downloads" />
-  }
+  if (!hasAppBridge()) return <PageFrame title={title} address={null} page={injectPreviewTheme(source)} />
   if (address === null) return <p className="not-shown">This artifact could not be shown.</p>
-  if (address === undefined) return null
-  // The host serves it under an origin of its own, which is the one that it shares.
-  const rights = "allow-scripts allow-downloads allow-same-origin allow-modals allow-forms"
-  return <iframe ref={frame} key={address} title={title} src={address} sandbox={rights} />
+  return address && <PageFrame title={title} address={address} />
 }

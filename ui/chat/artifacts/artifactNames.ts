@@ -12,6 +12,11 @@ export function artifactNames(artifacts: readonly ChatArtifact[]): ReadonlyMap<s
   )
 }
 
+/** The id of what an artifact is a version of: the first one of its name and kind, or the document that it shows. */
+export function firstVersionOf(artifacts: readonly ChatArtifact[], { id, kind, title, docId }: ChatArtifact): string {
+  return docId ?? artifacts.find((other) => other.kind === kind && other.title === title)?.id ?? id
+}
+
 const kindNames: Readonly<Record<ChatArtifact["kind"], string>> = {
   react: "Interactive",
   html: "Web page",

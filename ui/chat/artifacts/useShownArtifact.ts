@@ -3,23 +3,24 @@ import { quietly } from "../../state/quietly.ts"
 
 /**
  * Hands an artifact to the host and answers the address under which a frame can show it: undefined while the host has not
- * answered, null when it cannot be shown. An answer for an older artifact is not used.
+ * answered, null when it cannot be shown. The version before stays until then. Addresses with the same `storage` have
+ * one origin.
  */
 export function useShownArtifact(
+  storage: string,
   key: string,
-  register: ((key: string) => Promise<boolean>) | undefined,
+  register: (key: string) => Promise<boolean>,
 ): string | null | undefined {
-  const [shown, setShown] = useState<{ readonly key: string; readonly isShown: boolean }>()
+  const [address, setAddress] = useState<string | null>()
   // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for all that is registered
   useEffect(() => {
     let isOld = false
-    void quietly(register?.(key)).then((answer) => {
-      if (!isOld) setShown({ key, isShown: answer === true })
+    void quietly(register(key)).then((isShown) => {
+      if (!isOld) setAddress(isShown ? `pmr-doc://mem/${storage}/${key}` : null)
     })
     return () => {
       isOld = true
     }
-  }, [key])
-  if (shown?.key !== key) return undefined
-  return shown.isShown ? `pmr-doc://mem/${key}` : null
+  }, [storage, key])
+  return address
 }

@@ -44,7 +44,7 @@ export function ArtifactCard({ chatId, segment: { artifactId, title } }: CardPro
       </div>
       {unfolds && isOpen && (
         <div className="artifact-inline">
-          <ArtifactView artifact={artifact} />
+          <ArtifactView artifact={artifact} artifacts={artifacts} />
         </div>
       )}
     </>

@@ -1,3 +1,4 @@
+import { decodeHTML } from "entities"
 import { nanoid } from "nanoid"
 import type { ChatArtifact, MessageSegment } from "../../../common/records/chat.ts"
 import { type Fence, findFences } from "../text/findFences.ts"
@@ -46,10 +47,15 @@ function drawsSomething(page: string): boolean {
   return /[^\s.…]/.test(seen.replace(/<[^>]*>?/g, ""))
 }
 
+const pageTitle = (page: string) =>
+  decodeHTML(page.match(/<title[^>]*>([^<]*)/i)?.[1] ?? "")
+    .replace(/\s+/g, " ")
+    .trim()
+
 function artifactOf(fence: string, source: string): ChatArtifact {
   return {
     id: nanoid(8),
-    title: source.match(TITLE_LINE)?.[1]?.trim() || "Artifact",
+    title: source.match(TITLE_LINE)?.[1]?.trim() || (fence === "html" && pageTitle(source)) || "Artifact",
     kind: fence === "html" ? "html" : "react",
     source,
     createdAt: Date.now(),

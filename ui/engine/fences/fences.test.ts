@@ -16,14 +16,15 @@ const shape = (segments: readonly MessageSegment[]) =>
 test("a reply is split into its text and its artifacts", () => {
   const source = "// title: Sales board\nexport default () => <svg><title>{label}</title></svg>"
   const { segments, artifacts } = extractArtifacts(
-    `Here:\n${fence("tsx", source)}\nand\n${fence("html", "<h1>Prices</h1>")}`,
+    `Here:\n${fence("tsx", source)}\nand\n${fence("html", "<h1>Prices</h1>")}\n${fence("html", "<title>Ham &amp; eggs</title><p>Fry")}`,
   )
-  assert.deepEqual(shape(segments), ["Here:", "<artifact>", "and", "<artifact>"])
+  assert.deepEqual(shape(segments), ["Here:", "<artifact>", "and", "<artifact>", "<artifact>"])
   assert.deepEqual(
     artifacts.map(({ title, kind, version }) => [title, kind, version]),
     [
       ["Sales board", "react", 1],
       ["Artifact", "html", 1],
+      ["Ham & eggs", "html", 1],
     ],
   )
   assert.equal(artifacts[0]!.source, source)

@@ -17,7 +17,7 @@ import { DocumentFrame } from "./DocumentFrame.tsx"
 import { isEditable } from "./documentRights.ts"
 import { LocalVersionHistory } from "./LocalVersionHistory.tsx"
 import { useCollabFrameSync } from "./useCollabFrameSync.ts"
-import { useDocAppBridge } from "./useDocAppBridge.ts"
+import { useDocumentAnswer } from "./useDocumentAnswer.ts"
 import { useDocumentChat, useTurnEnd } from "./useDocumentChat.ts"
 import { useDocumentConsent } from "./useDocumentConsent.tsx"
 import { useDocumentPage } from "./useDocumentPage.ts"
@@ -51,7 +51,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
   const page = useDocumentPage({ doc, editable, streams: sync.streams, postInspect })
   const { refresh } = page
   const [consentDialog, consent] = useDocumentConsent(doc, page.reloads)
-  useDocAppBridge(frame, id, consent)
+  const answer = useDocumentAnswer(id, consent)
   useEffect(() => postInspect({ type: "mode", on: mode === "edit" }), [mode, postInspect])
   // It is still drawn while it leaves.
   const isOpen = useIsPresent()
@@ -131,11 +131,11 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
             page={page.page}
             picks={editable && mode === "edit"}
             onLoad={() => {
-              page.forgetPatch()
+              page.onFrameLoad()
               postInspect({ type: "mode", on: mode === "edit" })
               sync.onFrameLoad()
             }}
-            onScroll={sync.noteScroll}
+            answer={answer}
             onHover={sync.publishHover}
             onPick={sync.publishPick}
             postInspect={postInspect}

@@ -1,7 +1,8 @@
 import { type RefObject, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
+import { PageFrame } from "../../chat/artifacts/PageFrame.tsx"
 import { parseInspectorMessage } from "../../chat/artifacts/parseInspectorMessage.ts"
-import { useFrameInput } from "../../chat/artifacts/useFrameInput.ts"
+import type { FrameAnswer } from "../../chat/artifacts/useFrameCalls.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import type { PointedSection } from "../../collab/session/presence.ts"
 import { LoadingState, useEscape } from "../../kit/index.ts"
@@ -22,7 +23,7 @@ interface DocumentFrameProps {
   /** Sections can be picked to ask about them. */
   picks: boolean
   onLoad: () => void
-  onScroll: (y: number) => void
+  answer: FrameAnswer
   onHover: (section: PointedSection | null) => void
   onPick: (section: PointedSection | null) => void
   postInspect: (command: InspectCommand) => void
@@ -45,7 +46,6 @@ export function DocumentFrame(props: DocumentFrameProps) {
     if (resume) postInspect({ type: "resume" })
   }
   useEscape(pick !== null, closeAskBox)
-  useFrameInput(frame, !picks)
   // biome-ignore lint/correctness/useExhaustiveDependencies: only the change of the mode counts
   useEffect(() => {
     if (!picks && pick) closeAskBox()
@@ -54,8 +54,6 @@ export function DocumentFrame(props: DocumentFrameProps) {
   useFrameMessages(frame, (data) => {
     const message = parseInspectorMessage(data)
     switch (message?.type) {
-      case "scroll":
-        return props.onScroll(message.y)
       case "hover":
         return props.onHover(message.path === null ? null : { path: message.path, label: message.label ?? "section" })
       case "dismiss":
@@ -72,16 +70,13 @@ export function DocumentFrame(props: DocumentFrameProps) {
   return (
     <div ref={area} className={`doc-frame ${docBackdropClass(kind)}`}>
       {isShown ? (
-        <iframe
-          ref={frame}
+        <PageFrame
+          frame={frame}
           title={title}
-          // Without a host the page would share the application's origin, so it never gets one.
-          sandbox={
-            address === null
-              ? "allow-scripts allow-downloads"
-              : "allow-scripts allow-downloads allow-same-origin allow-modals allow-forms"
-          }
-          {...(address === null ? { srcDoc: page ?? "" } : { src: address })}
+          address={address}
+          page={page ?? undefined}
+          followsLinks={!picks}
+          answer={props.answer}
           style={isScaled ? { width: DOC_FRAME_WIDTH, height: Math.ceil(size.height / scale), scale } : undefined}
           onLoad={props.onLoad}
         />

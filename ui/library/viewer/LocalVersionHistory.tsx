@@ -2,7 +2,7 @@ import { History, Undo2, X } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { LibraryEntry, LibraryVersion } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
-import { useFrameInput } from "../../chat/artifacts/useFrameInput.ts"
+import { PageFrame } from "../../chat/artifacts/PageFrame.tsx"
 import { libraryDocUrl } from "../../engine/libraryDocs.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { Button, cx, IconButton, Spinner, useCover, useEscape } from "../../kit/index.ts"
@@ -25,8 +25,6 @@ export function LocalVersionHistory({ doc, onClose, onRestored, canRestore = tru
   const [isRestoring, setIsRestoring] = useState(false)
   const isPast = selected !== CURRENT
   const layer = useRef<HTMLElement>(null)
-  const frame = useRef<HTMLIFrameElement>(null)
-  useFrameInput(frame, true)
   useCover(layer, true)
   useEscape(true, onClose)
 
@@ -55,12 +53,9 @@ export function LocalVersionHistory({ doc, onClose, onRestored, canRestore = tru
         </IconButton>
       </header>
       <div className={`doc-frame ${docBackdropClass(doc.kind)}`}>
-        <iframe
-          ref={frame}
-          key={selected}
+        <PageFrame
           title={`${doc.title} - version preview`}
-          sandbox="allow-scripts allow-same-origin"
-          src={isPast ? versionAddress(doc.id, selected) : (libraryDocUrl(doc.id) ?? undefined)}
+          address={isPast ? versionAddress(doc.id, selected) : libraryDocUrl(doc.id)}
         />
         {isPast && <p className="doc-hint">Viewing a past version - read-only until restored</p>}
       </div>
@@ -114,7 +109,13 @@ function useVersions(docId: string): readonly LibraryVersion[] | undefined {
 const versionAddress = (docId: string, file: string) => `pmr-doc://version/${encodeURIComponent(docId)}/${file}`
 
 const timeOf = (time: number): string =>
-  new Date(time).toLocaleString(undefined, { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" })
+  new Date(time).toLocaleString(undefined, {
+    month: "short",
+    day: "numeric",
+    hour: "numeric",
+    minute: "2-digit",
+    second: "2-digit",
+  })
 
 interface VersionRowProps {
   isSelected: boolean

@@ -17,13 +17,12 @@ interface FrameSync {
   readonly showPresence: boolean
 }
 
-/** Joins a document's frame to the people who edit the document, and brings its reader back to where he was. */
+/** Joins a document's frame to the people who edit the document. */
 export function useCollabFrameSync({ collab, kind, title, postInspect, showPresence }: FrameSync) {
   const session = collab?.session ?? null
   const peers = collab?.peers ?? NO_PEERS
   const streams = session !== null && kind === "markdown"
   const sent = useRef<string | null>(null)
-  const scrolledTo = useRef(0)
   const recent = useRecentEdits(session)
 
   const patch = useCallback(() => {
@@ -65,15 +64,11 @@ export function useCollabFrameSync({ collab, kind, title, postInspect, showPrese
       onFrameLoad() {
         sent.current = null
         if (streams) patch()
-        if (scrolledTo.current > 0) postInspect({ type: "scrollTo", y: scrolledTo.current })
-      },
-      noteScroll(y: number) {
-        scrolledTo.current = y
       },
       publishPick: (section: PointedSection | null) => session?.setSection(section),
       publishHover: (section: PointedSection | null) => session?.setHover(section),
     }),
-    [streams, patch, postInspect, session],
+    [streams, patch, session],
   )
 }
 

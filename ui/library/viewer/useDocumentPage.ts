@@ -25,10 +25,19 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
   const [isReloading, setIsReloading] = useState(false)
   /** The document's own text, where no host serves it. */
   const [text, setText] = useState<string | null>(null)
-  const patched = useRef<string | null>(null)
+  /** What the frame shows, as far as it can be compared. */
+  const shown = useRef<Promise<string | null>>(null)
+  const patch = useRef<InspectCommand>(null)
   const query = { inspect: editable, accentRgb: accentRgbTriple(accent), ...(reloads > 0 && { v: reloads }) }
   const address = kind === "video" ? null : libraryDocUrl(id, query)
   const isServed = address !== null || kind === "video"
+
+  // Before the frame asks for the document: what is written meanwhile then counts as a change.
+  const noteShown = useCallback(() => {
+    shown.current = kind === "markdown" || kind === "html" ? readLibraryDoc(id) : null
+    patch.current = null
+  }, [kind, id])
+  useEffect(noteShown, [noteShown])
 
   useEffect(() => {
     if (isServed) return
@@ -39,17 +48,18 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     }
   }, [isServed, id])
 
-  /** Keeps the place where the reader is. False: the document has to be loaded again. */
+  /** Keeps what the reader has entered, and their place. False: the document has to be loaded again. */
   const patchInPlace = useCallback(async () => {
     if (streams) return true
-    if (kind !== "markdown" && kind !== "html") return false
-    const now = await readLibraryDoc(id)
+    if (!shown.current) return false
+    const [before, now] = [await shown.current, await readLibraryDoc(id)]
+    if (!now) return false
+    if (now === before) return true
     // Scripts that arrive in a patch would not run.
-    if (!now || (kind === "html" && /<script[\s>]/i.test(now))) return false
-    if (now !== patched.current) {
-      patched.current = now
-      postInspect({ type: "patch", html: kind === "markdown" ? markdownPreviewHtml(now, title) : now })
-    }
+    if (kind === "html" && /<script[\s>]/i.test(now)) return false
+    shown.current = Promise.resolve(now)
+    patch.current = { type: "patch", html: kind === "markdown" ? markdownPreviewHtml(now, title) : now }
+    postInspect(patch.current)
     return true
   }, [streams, kind, id, title, postInspect])
 
@@ -57,11 +67,14 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     async (manual = false) => {
       if (manual) setIsReloading(true)
       const isPatched = !manual && kind !== "video" && (await patchInPlace())
-      if (!isPatched && isServed) setReloads((count) => count + 1)
+      if (!isPatched && isServed) {
+        noteShown()
+        setReloads((count) => count + 1)
+      }
       if (!isServed) setText((await readLibraryDoc(id)) ?? "")
       if (manual) setTimeout(() => setIsReloading(false), SPIN_MS)
     },
-    [patchInPlace, isServed, kind, id],
+    [patchInPlace, noteShown, isServed, kind, id],
   )
 
   const preview = text === null ? null : previewHtml(kind, text, title)
@@ -72,8 +85,9 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     reloads,
     isReloading,
     refresh,
-    forgetPatch: () => {
-      patched.current = null
+    /** A document that was still loading has not heard of its newer text. */
+    onFrameLoad: () => {
+      if (patch.current) postInspect(patch.current)
     },
   }
 }

@@ -3,12 +3,12 @@
  * marked, and new content is put into the page without loading it again. It keeps nothing outside the document.
  */
 import type { InspectCommand } from "../../inspectMessages.ts"
+import { coalesced } from "../coalesced.ts"
 import { keepListening } from "../keepListening.ts"
-import { coalesced } from "./coalesced.ts"
+import { keepPlace } from "../keepPlace.ts"
 import { hideHighlight, highlight, highlighted } from "./highlight.ts"
 import { findMarksAgain, renderMarks, schedulePosition } from "./marks.ts"
 import { patchPage } from "./morph.ts"
-import { restoreScroll, scrollReporter } from "./scrolling.ts"
 import { cssPath, labelFor, sectionAround } from "./sections.ts"
 
 const HOVER_REPORT_MS = 90
@@ -27,12 +27,12 @@ let isFollowing = false
 let hoverPath: string | null = null
 let hoverReport = 0
 
-const reportScroll = scrollReporter((y) => send({ type: "scroll", y }))
 const dismiss = coalesced(DISMISS_MS, () => send({ type: "dismiss" }))
 
 if (!("__pmrInspect" in window)) {
   Object.assign(window, { __pmrInspect: true })
   setMode(true)
+  keepPlace()
   keepListening(listen)
 }
 
@@ -40,7 +40,7 @@ function listen(): void {
   document.addEventListener("pointermove", followPointer, true)
   document.addEventListener("pointerleave", leave, true)
   document.addEventListener("click", pick, true)
-  window.addEventListener("scroll", onScroll, { capture: true, passive: true })
+  window.addEventListener("scroll", onMove, { capture: true, passive: true })
   window.addEventListener("resize", onMove, { passive: true })
   window.addEventListener("message", hear)
   if (isPicking && !crosshair.isConnected) document.head?.append(crosshair)
@@ -65,9 +65,6 @@ function obey(command: InspectCommand): void {
       break
     case "marks":
       renderMarks(command.items ?? [])
-      break
-    case "scrollTo":
-      if (typeof command.y === "number" && command.y > 0) restoreScroll(command.y)
   }
 }
 
@@ -119,14 +116,12 @@ function pick(event: MouseEvent): void {
     rect: { x, y, w: width, h: height },
     path: cssPath(section),
     label: labelFor(section),
-    html: section.outerHTML.slice(0, MAX_HTML_CHARS),
+    html: markupOf(section).slice(0, MAX_HTML_CHARS),
   })
 }
 
-function onScroll(): void {
-  onMove()
-  reportScroll()
-}
+/** The data of its pictures would take the place of its words. */
+const markupOf = (section: Element) => section.outerHTML.replace(/(\bdata:[^,"'\s]{1,80},)[^"'()\s<>]{80,}/g, "$1…")
 
 /** What was picked is no longer where the viewer asks about it. */
 function onMove(): void {

@@ -1,5 +1,5 @@
 import type { InspectMark } from "../../inspectMessages.ts"
-import { coalesced } from "./coalesced.ts"
+import { coalesced } from "../coalesced.ts"
 import { accent, glide, tint } from "./colors.ts"
 import { keepInPage } from "./keepInPage.ts"
 

@@ -1,0 +1,61 @@
+import { type CSSProperties, type RefObject, useRef } from "react"
+import { recordOf } from "../../../common/json.ts"
+import { type FrameAnswer, onlyInLibrary, useFrameCalls } from "./useFrameCalls.ts"
+import { useFrameInput } from "./useFrameInput.ts"
+import { useFrameMessages } from "./useFrameMessages.ts"
+
+interface PageFrameProps {
+  title: string
+  /** Null: the page comes as text. */
+  address: string | null
+  page?: string | undefined
+  frame?: RefObject<HTMLIFrameElement | null>
+  /** Web links open outside. */
+  followsLinks?: boolean
+  answer?: FrameAnswer
+  style?: CSSProperties | undefined
+  onLoad?: () => void
+}
+
+const RIGHTS = "allow-scripts allow-downloads allow-modals allow-forms"
+
+/**
+ * The one frame for all pages and components that were written for the user. It is as large as its place and scrolls
+ * inside; only between messages it goes by the height of its content. When a newer page comes, its reader stays where
+ * they were.
+ */
+export function PageFrame(props: PageFrameProps) {
+  const { title, address, page = "", followsLinks = true, answer = onlyInLibrary, style, onLoad } = props
+  const own = useRef<HTMLIFrameElement>(null)
+  const frame = props.frame ?? own
+  const place = useRef<object>(null)
+  useFrameInput(frame, followsLinks)
+  useFrameCalls(frame, answer)
+  useFrameMessages(frame, (message) => {
+    const { pmr, type, y, parts } = recordOf(message)
+    if (pmr === "inspect" && type === "scroll") place.current = { y, parts }
+    const height = contentHeight(message)
+    if (height) frame.current?.style.setProperty("--content-height", `${height}px`)
+  })
+  return (
+    <iframe
+      ref={frame}
+      title={title}
+      // The host gives each page an origin of its own. Any other would share the application's, and so gets none.
+      sandbox={address?.startsWith("pmr-doc:") ? `${RIGHTS} allow-same-origin` : RIGHTS}
+      {...(address === null ? { srcDoc: page } : { src: address })}
+      style={style}
+      onLoad={() => {
+        const back = place.current && { pmr: "inspect", type: "scrollTo", ...place.current }
+        if (back) frame.current?.contentWindow?.postMessage(back, "*")
+        onLoad?.()
+      }}
+    />
+  )
+}
+
+/** What a component says about its height, in pixels. */
+function contentHeight(message: unknown): number | undefined {
+  const height = typeof message === "string" && message.startsWith("pmr-h:") ? Number(message.slice(6)) : 0
+  return height > 0 ? Math.min(Math.max(Math.ceil(height), 48), 12_000) : undefined
+}

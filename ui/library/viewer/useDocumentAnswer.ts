@@ -1,0 +1,16 @@
+import { useMemo } from "react"
+import type { FrameAnswer } from "../../chat/artifacts/useFrameCalls.ts"
+import { appForLocalDoc, type DocumentApp, runDocAppOperation } from "./docAppOperation.ts"
+import { documentKeys } from "./documentKeys.ts"
+import type { DocumentConsent } from "./useDocumentConsent.tsx"
+
+/** Lets a document do what its server side offers. */
+export function useDocumentAnswer(docId: string, consent: DocumentConsent): FrameAnswer {
+  return useMemo(() => {
+    let app: Promise<DocumentApp | null> | undefined
+    return async (op, args, onAsk) => {
+      app ??= appForLocalDoc(docId)
+      return runDocAppOperation(await app, op, args, documentKeys(docId, consent, onAsk))
+    }
+  }, [docId, consent])
+}

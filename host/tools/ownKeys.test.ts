@@ -51,5 +51,5 @@ test.each<[name: string, file: string, change: (shown: string) => string, writte
 
 test("a new reference is told of", () => {
   assert.equal(withKeysIn("K=sk_new_WDarjtT1zd", "K={{env:KEY}}", secrets).note, "")
-  assert.include(withKeysIn("", "K={{env:URL password}}", secrets).note, "which is given $URL")
+  assert.include(withKeysIn("", "K={{env:URL password}}", secrets).note, "which is given $URL. That is the whole value")
 })

@@ -54,5 +54,8 @@ function noteOnReferences(written: string, before: string): string {
   const references = [...new Set(written.match(REFERENCE))].filter((reference) => !before.includes(reference))
   if (references.length === 0) return ""
   const names = [...new Set(variablesIn(references))].map((name) => `$${name}`)
-  return `It now holds ${references.join(", ")} in these letters, and not what is saved: only documents of this application have whole keys filled in. Where a program needs one, write it with run_shell, which is given ${names.join(", ")}.`
+  const part = references.some((reference) => /\w\s+\w/.test(reference))
+    ? " That is the whole value: take the part out of it."
+    : ""
+  return `It now holds ${references.join(", ")} in these letters, and not what is saved: only documents of this application have whole keys filled in. Where a program needs one, write it with run_shell, which is given ${names.join(", ")}.${part}`
 }

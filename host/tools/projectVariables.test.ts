@@ -41,7 +41,8 @@ describe("of the saved variables, a command does not get", () => {
       "serve",
       ["DB", "NODE_ENV"],
     ],
-    ["but empty lines and references", { "shop/.env": "KEY=\nROLE_KEY={{env:ROLE_KEY}}" }, "serve", ["DB", "NODE_ENV"]],
+    ["what it sets to nothing", { "shop/.env": "KEY=" }, "serve", ["KEY", "DB", "NODE_ENV"]],
+    ["but references", { "shop/.env": "ROLE_KEY={{env:ROLE_KEY}}" }, "serve", ["DB", "NODE_ENV"]],
   ])("%s", async (_name, files, command, expected) => {
     mkdirSync(join(root, "shop"))
     for (const [path, text] of Object.entries(files)) {
@@ -63,6 +64,7 @@ test.each([
     /^\[Saved, but not given to this command: DB \(left to \.env\)\. .* DB="\$DB"/,
   ],
   ["another failure", "DBS: 401 Invalid API key", /^$/],
+  ["a key that the output held", "-DB_URL={{env:DB}}", /^$/],
   ["JSON", '{"error":"DB is not set"}', /^$/],
 ])("an answer tells of left variables, or not: %s", (_name, output, note) => {
   const left = ["DB", "KEY"].map((name) => ({ name, reason: "left to .env" }))

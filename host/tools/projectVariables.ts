@@ -37,7 +37,7 @@ export async function leftToProject(command: string, place: string, root: string
 
 /** Tells a model that its program may have failed for want of a variable. "" when the output names none of them. */
 export function noteOnLeft(left: readonly LeftVariable[], output: string): string {
-  const missed = left.filter(({ name }) => new RegExp(`\\b${name}\\b`).test(output))
+  const missed = left.filter(({ name }) => new RegExp(`(?<!\\{\\{env:)\\b${name}\\b`).test(output))
   // Whoever reads JSON reads all of it.
   if (missed.length === 0 || /^\s*[[{]/.test(output)) return ""
   const reasons = missed.map(({ name, reason }) => `${name} (${reason})`).join(", ")
@@ -50,7 +50,7 @@ async function filesThatSet(folders: readonly string[], root: string): Promise<R
   const files = [...new Set(all.flat())].flatMap((folder) => ENV_FILES.map((name) => join(folder, name)))
   const set = files.map(async (file) => {
     const text = await new WorkingFolder(dirname(file), true).readFile(file).catch(() => "")
-    const lines = parseDotEnv(String(text)).filter(({ value }) => value && variablesIn(value).length === 0)
+    const lines = parseDotEnv(String(text)).filter(({ value }) => variablesIn(value).length === 0)
     return lines.map(({ name }) => [name, file] as const)
   })
   return new Map((await Promise.all(set)).flat())

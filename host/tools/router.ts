@@ -124,7 +124,7 @@ function givenFolder(tool: string, args: JsonRecord = {}, { given = [] }: ToolMe
 }
 
 const notInCommands = (name: string): string =>
-  `Nothing was run: a command would take ${keyReference(name)} literally. It is given the saved key as $${name}. To change a file that holds or names the key, use write_file or edit_file.`
+  `Nothing was run: a command would take ${keyReference(name)} literally. It is given the whole saved value as $${name}. To change a file that holds or names the key, use write_file or edit_file.`
 
 const notFilledIn = (name: string): string =>
   `Nothing was done: this tool would take ${keyReference(name)} literally, and not as the saved key. Call the key ${name} in words; to change a file that holds it, use write_file or edit_file.`

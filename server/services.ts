@@ -1,9 +1,9 @@
 import type { Database } from "./database.ts"
 import type { Models } from "./models.ts"
+import type { OpenApplications } from "./openApplications.ts"
 import type { Presence } from "./presence.ts"
 import type { TestApp } from "./routes/connectors.ts"
 import type { Runner } from "./runner.ts"
-import type { Stays } from "./stays.ts"
 import type { Vouchers } from "./vouchers.ts"
 
 /** What the routes share while the server runs. */
@@ -19,7 +19,7 @@ export interface Services {
   readonly isPrivate: boolean
   readonly models: Models
   /** Null: the server runs until it is told to end. */
-  readonly stays: Stays | null
+  readonly stays: OpenApplications | null
   readonly presence: Presence
   readonly runner: Runner
   /** First steps of sign-ins whose accounts ask for a code. */

@@ -7,6 +7,7 @@ import { openDatabase } from "./database.ts"
 import { logDefect } from "./defects.ts"
 import { createHttpServer } from "./http.ts"
 import { Models } from "./models.ts"
+import { OpenApplications } from "./openApplications.ts"
 import { Presence } from "./presence.ts"
 import type { TestApp } from "./routes/connectors.ts"
 import { areas } from "./routes/index.ts"
@@ -14,7 +15,6 @@ import { Runner } from "./runner.ts"
 import type { ModelRequest, ScriptTurn } from "./scriptedModel.ts"
 import { loadServerFile, saveServerFile } from "./serverFile.ts"
 import type { Services } from "./services.ts"
-import { Stays } from "./stays.ts"
 import { Vouchers } from "./vouchers.ts"
 
 const clockMs = 15_000
@@ -54,7 +54,9 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   // Applications compare the key as soon as somebody listens, so the file comes first.
   const { key } = loadServerFile(options.folder)
   const models = new Models(options.script ?? null, options.modelKeys ?? [])
-  const stays = options.endsUnused ? new Stays({ used: begin, left: rest, unused: () => void close() }) : null
+  const stays = options.endsUnused
+    ? new OpenApplications({ used: begin, left: rest, unused: () => void close() })
+    : null
   const presence = new Presence(now)
   const runner = new Runner({ db, now, models, presence })
   const handlers = new AppHandlers({ db, now, models })

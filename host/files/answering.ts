@@ -1,7 +1,7 @@
 import { stat, statfs } from "node:fs/promises"
 import { dirname, resolve } from "node:path"
 import { withTimeLimit } from "../timeLimit.ts"
-import { AtOnce } from "./atOnce.ts"
+import { LimitAtOnce } from "./limitAtOnce.ts"
 
 // A network drive that has lost its connection ends no call, and each of them holds one of the threads by which Node.js
 // reads all files. So whoever goes into a folder of the user asks here first whether its drive answers.
@@ -25,8 +25,8 @@ export async function mustAnswer(...paths: readonly string[]): Promise<void> {
   await Promise.all(paths.map((path) => answerOf(resolve(path))))
 }
 
-const calls = new AtOnce<number>(CALLS_AT_ONCE)
-const questions = new AtOnce<string>(QUESTIONS_AT_ONCE)
+const calls = new LimitAtOnce<number>(CALLS_AT_ONCE)
+const questions = new LimitAtOnce<string>(QUESTIONS_AT_ONCE)
 
 /** The same as long as the work goes on, which is then left to itself. Each drive gets only some of it at once. */
 export async function whileAnswering<T>(paths: readonly string[], work: () => Promise<T>): Promise<T> {

@@ -1,6 +1,6 @@
 import { basename, dirname, join, resolve } from "node:path"
 import { isRecord, type JsonRecord, listOf, textOf } from "../../common/json.ts"
-import { isInside, wayInto } from "./wayInto.ts"
+import { isInside, pathInside } from "./pathInside.ts"
 
 /** The vaults that lie in a data folder, and the names that such a folder has had. */
 const OWN_VAULT = /^(.*[\\/])(Pelmora React[^\\/]*|pelmora)[\\/](memory|memory-vaults[\\/][^\\/]+)[\\/]?$/
@@ -16,7 +16,7 @@ export function broughtHome(file: JsonRecord, dataFolder: string, isThere: (path
   const taken = new Set(vaults.map((vault) => isRecord(vault) && resolve(textOf(vault.path))))
   const move = (path: string): string => {
     if (!path || isInside(dataFolder, path)) return path
-    const way = written ? wayInto(written, path) : wayIntoUnnamed(path, dataFolder)
+    const way = written ? pathInside(written, path) : wayIntoUnnamed(path, dataFolder)
     const here = way && join(dataFolder, way)
     // Older lists do not say where they were written. What is not here was never copied.
     return here && !taken.has(here) && (written || isThere(here)) ? here : path

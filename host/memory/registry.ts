@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../commo
 import { readJson, writeJson } from "../files/jsonFile.ts"
 import { broughtHome } from "./broughtHome.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
-import { isInside } from "./wayInto.ts"
+import { isInside } from "./pathInside.ts"
 
 export interface VaultEntry {
   readonly id: string

@@ -6,6 +6,7 @@ import type {
   CollabSyncReply,
   CollabUpdate,
 } from "../../common/records/coediting.ts"
+import { refuseForeignWords } from "../checkAuthors.ts"
 import type { Database } from "../database.ts"
 import {
   announcedContent,
@@ -20,7 +21,6 @@ import {
 } from "../documents.ts"
 import { type Body, optionalRecord, text, textList, wholeNumber } from "../fields.ts"
 import type { Call, Route } from "../http.ts"
-import { refuseForeignWords } from "../ownWords.ts"
 import { refuse } from "../refusals.ts"
 import { chatContentOf, firstState, isState, stateFrom, textOf } from "../sharedState.ts"
 import { saveVersion } from "../versions.ts"

@@ -1,5 +1,6 @@
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
 import type { CloudChanges, CollabDocument } from "../../common/records/cloudDocuments.ts"
+import { refuseForeignItems } from "../checkAuthors.ts"
 import {
   addDocument,
   changeDocument,
@@ -12,7 +13,6 @@ import {
 } from "../documents.ts"
 import { type Body, oneOf, optionalText, text } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
-import { refuseForeignItems } from "../ownWords.ts"
 import { refuse } from "../refusals.ts"
 import { documentsLostAt } from "../salvage.ts"
 

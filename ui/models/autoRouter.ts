@@ -3,7 +3,7 @@ import { extractJsonObject, textOf } from "../../common/json.ts"
 import { smallModel, workingModel } from "../../common/models/ownModels.ts"
 import type { AutoRoute, ChatMessage } from "../../common/records/chat.ts"
 import type { EffortLevel, ModelInfo } from "../../common/records/models.ts"
-import { isOnAllowlist } from "../account/orgPolicy.ts"
+import { isOnAllowlist } from "./allowlist.ts"
 import { acceptsAudio, effortsForModel } from "./modelRows.ts"
 import { completeOnce } from "./oneShot.ts"
 

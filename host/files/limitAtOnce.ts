@@ -1,5 +1,5 @@
 /** Lets only some pieces of work under the same key go on at once. The others wait for their turn. */
-export class AtOnce<Key extends string | number> {
+export class LimitAtOnce<Key extends string | number> {
   readonly #most: number
   readonly #running = new Map<Key, number>()
   readonly #waiting = new Map<Key, (() => void)[]>()

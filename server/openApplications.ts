@@ -11,7 +11,7 @@ interface Listener {
 }
 
 /** Counts the applications that use this server. */
-export class Stays {
+export class OpenApplications {
   readonly #listener: Listener
   #open = 0
   #timer: NodeJS.Timeout

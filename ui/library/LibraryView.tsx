@@ -9,8 +9,8 @@ import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
 import { CloudDocsTab } from "./cloud/CloudDocsTab.tsx"
 import { useUpload } from "./cloud/useUpload.ts"
+import { LocalDocument } from "./LocalDocument.tsx"
 import { LocalDocuments } from "./LocalDocuments.tsx"
-import { DocViewer } from "./viewer/DocViewer.tsx"
 
 type Tab = "local" | "cloud"
 
@@ -107,7 +107,7 @@ export function LibraryView() {
         </div>
       </Activity>
       <AnimatePresence>
-        {open && <DocViewer key={open.id} doc={open} onClose={() => setOpenId(null)} />}
+        {open && <LocalDocument key={open.id} doc={open} onClose={() => setOpenId(null)} />}
       </AnimatePresence>
       {shared && (
         <ShareDocDialog

@@ -43,6 +43,7 @@ export function PageFrame(props: PageFrameProps) {
       title={title}
       // The host gives each page an origin of its own. Any other would share the application's, and so gets none.
       sandbox={address?.startsWith("pmr-doc:") ? `${RIGHTS} allow-same-origin` : RIGHTS}
+      allow="clipboard-write; fullscreen"
       {...(address === null ? { srcDoc: page } : { src: address })}
       style={style}
       onLoad={() => {

@@ -7,6 +7,7 @@ import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { noteCommandLog } from "../../tools/commandLogs.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
+import { withCloudCopyNote } from "../documents/cloudCopyNote.ts"
 import { runScript } from "../script/runScript.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions, TracedCall } from "./agentLoop.ts"
 import { createGateQueue } from "./gateQueue.ts"
@@ -82,7 +83,7 @@ export function createToolRunner(
     const result = await invokeTool(name, args, options.root, { ...options.meta, ...(parent && { forScript: true }) })
     media.fromHost(args, result)
     noteCommandLog(name, args, result, options.meta?.chatId)
-    return { ok: result.ok, text: toolResultText(result), images: result.images }
+    return { ok: result.ok, text: withCloudCopyNote(name, toolResultText(result)), images: result.images }
   }
 
   function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {

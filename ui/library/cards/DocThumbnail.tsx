@@ -5,12 +5,13 @@ import { cx, IconButton } from "../../kit/index.ts"
 import { useSize } from "../../kit/useSize.ts"
 import { docBackdropClass, KindIcon } from "../documentLook.tsx"
 import { isPhotographed, type PicturedDocument, useCardPicture } from "./useCardPicture.ts"
-import { useNearView } from "./useNearView.ts"
+import { useNearView, useRestOutOfSight } from "./useNearView.ts"
 
 /** The first screen of a document. Nothing is fetched for it before its card comes near the view. */
 export function DocThumbnail(document: PicturedDocument) {
   const element = useRef<HTMLDivElement>(null)
   const isNear = useNearView(element)
+  useRestOutOfSight(element)
   return (
     <div ref={element} className={cx("doc-thumb", docBackdropClass(document.kind))}>
       {document.kind === "video" ? (

@@ -19,3 +19,16 @@ export function useNearView(element: RefObject<HTMLElement | null>): boolean {
   }, [isNear, element])
   return isNear
 }
+
+/** Marks the element while nobody can see it, so that nothing moves in it. */
+export function useRestOutOfSight(element: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const { current } = element
+    if (!current) return
+    const observer = new IntersectionObserver((entries) =>
+      current.toggleAttribute("data-unseen", entries.at(-1)?.isIntersecting === false),
+    )
+    observer.observe(current)
+    return () => observer.disconnect()
+  }, [element])
+}

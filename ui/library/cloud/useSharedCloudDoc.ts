@@ -38,9 +38,10 @@ const LOADING: SharedDocument = {
 
 /**
  * Opens a document of the server here: as a file of the Library that mirrors it and, where the user may edit it, in a
- * live session with everybody else. `onRemoteChange` hears when the file got a new text.
+ * live session with everybody else. `onRemoteChange` hears when the file got a new text. Without a document it does
+ * nothing.
  */
-export function useSharedCloudDoc(cloudDoc: CollabDocument, onRemoteChange: () => void) {
+export function useSharedCloudDoc(cloudDoc: CollabDocument | undefined, onRemoteChange: () => void) {
   const [shared, setShared] = useState(LOADING)
   const { phase, error, mirrorId, session, mirrored, peers, problem } = shared
   const localDoc = useAppStore(({ library }) => library.find(({ id }) => id === mirrorId) ?? null)
@@ -52,12 +53,16 @@ export function useSharedCloudDoc(cloudDoc: CollabDocument, onRemoteChange: () =
   // biome-ignore lint/correctness/useExhaustiveDependencies: a newer listing of the same document changes nothing
   useEffect(() => {
     setShared(LOADING)
+    if (!cloudDoc) return
     const update = (facts: Partial<SharedDocument>) => setShared((before) => ({ ...before, ...facts }))
     return openDocument(cloudDoc, update, () => changed.current())
-  }, [cloudDoc.id])
+  }, [cloudDoc?.id])
 
   const binding = useMemo(
-    () => localDoc && bindingOf(cloudDoc, localDoc, { session, mirrored, peers, problem }, () => changed.current()),
+    () =>
+      cloudDoc &&
+      localDoc &&
+      bindingOf(cloudDoc, localDoc, { session, mirrored, peers, problem }, () => changed.current()),
     [cloudDoc, localDoc, session, mirrored, peers, problem],
   )
   return { phase, error, localDoc, binding }

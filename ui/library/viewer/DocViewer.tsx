@@ -30,10 +30,12 @@ interface DocViewerProps {
   collab?: CloudDocBinding | undefined
   /** Goes up whenever the shared text was written into the document. */
   remoteVersion?: number
+  /** From the Library of this computer. */
+  canDelete?: boolean
 }
 
 /** One document with its own chat, in which it is asked about and changed. */
-export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewerProps) {
+export function DocViewer({ doc, onClose, collab, remoteVersion = 0, canDelete = false }: DocViewerProps) {
   const { id, kind, title } = doc
   const frame = useRef<HTMLIFrameElement>(null)
   const chatId = useDocumentChat(id)
@@ -111,10 +113,14 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0 }: DocViewer
             ? () => setOverlay(session ? "coedit-history" : "versions")
             : undefined
         }
-        onDelete={() => {
-          void useAppStore.getState().deleteLibraryDoc(id)
-          onClose()
-        }}
+        onDelete={
+          canDelete
+            ? () => {
+                void useAppStore.getState().deleteLibraryDoc(id)
+                onClose()
+              }
+            : undefined
+        }
         showsChat={showsChat}
         onToggleChat={() => setShowsChat(!showsChat)}
         onClose={onClose}

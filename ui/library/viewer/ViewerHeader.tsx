@@ -35,7 +35,7 @@ interface ViewerHeaderProps {
   onShare: () => void
   /** Absent where no earlier contents are kept. */
   onVersions: (() => void) | undefined
-  onDelete: () => void
+  onDelete: (() => void) | undefined
   showsChat: boolean
   onToggleChat: () => void
   onClose: () => void
@@ -117,7 +117,7 @@ export function ViewerHeader(props: ViewerHeaderProps) {
         ) : (
           <DownloadButton doc={doc} />
         )}
-        {!collab && (
+        {props.onDelete && (
           <IconButton title="Delete from Library" danger onClick={props.onDelete}>
             <Trash2 className="i" />
           </IconButton>

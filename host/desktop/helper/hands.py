@@ -102,18 +102,23 @@ def is_pause(kind=idle.INPUT):
     return is_at_rest and not root.query_pointer().mask & HELD_BUTTONS
 
 
+def is_users():
+    """Whether mouse and keyboard are the user's just now."""
+    return has_user and not _watch
+
+
 def is_keyboard_free():
     """For something that takes the next keys for a moment."""
-    return not has_user or bool(_watch) or is_pause(idle.KEYBOARD)
+    return not is_users() or is_pause(idle.KEYBOARD)
 
 
 def take():
     """Takes mouse and keyboard if the user pauses, and answers whether steps have them."""
     global _users_window, _watch
-    if has_user and not _watch and is_pause():
+    if is_users() and is_pause():
         _users_window = _users_window or windows.active()
         _watch = Watch()
-    return not has_user or bool(_watch)
+    return not is_users()
 
 
 def release():

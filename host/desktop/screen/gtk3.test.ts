@@ -149,18 +149,19 @@ Gtk.main()`
   await eventually(() => assert.deepEqual(said, ["bought", "deleted"]))
 })
 
-test("an entry of a menu that is filled anew each time it opens can be chosen", async (context) => {
+test("an entry of a menu that is filled anew can be chosen, and a key that the user presses meanwhile stays theirs", async (context) => {
   const { display, done, read } = await openDesktop(context)
-  const code = `import gi
+  const code = `import gi, subprocess
 gi.require_version("Gtk", "3.0")
 from gi.repository import Gtk
 bar, file, menu = Gtk.MenuBar(), Gtk.MenuItem(label="File"), Gtk.Menu()
 def fill(_):
     for old in menu.get_children(): old.destroy()
-    for name in ("New Tab", "Create Folder"):
-        entry = Gtk.MenuItem(label=name, visible=True)
+    for name in ("_Quit", "Create Folder"):
+        entry = Gtk.MenuItem(label=name, visible=True, use_underline=True)
         entry.connect("activate", lambda entry: print(entry.get_label(), flush=True))
         menu.add(entry)
+    subprocess.Popen(["xdotool", "key", "q"])
 menu.connect("show", fill)
 file.set_submenu(menu)
 bar.add(file)
@@ -170,6 +171,9 @@ Gtk.main()`
   display.start("/usr/bin/python3", "-c", code).stdout?.on("data", (text) => said.push(String(text).trim()))
   await display.window("Folders")
   await read("Folders")
+  const { City } = await read("Travel")
+  await display.run("xdotool", "mousemove", String(City?.x), String(City?.y), "click", "1")
   for (const name of ["File", "Create Folder"]) await done([{ type: "click", name, window: "Folders" }])
-  await eventually(() => assert.deepEqual(said, ["Create Folder"]))
+  await eventually(async () => assert.equal((await read("Travel")).City?.value, "qq"))
+  assert.deepEqual(said, ["Create Folder"])
 })

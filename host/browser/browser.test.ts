@@ -206,6 +206,34 @@ test("tells what has become of a step that the page did not take", async () => {
   assert.equal((await ask("act", "chat", {})).title, "orders")
 })
 
+test("presses what a person would in the controls of component kits", async () => {
+  const { marks } = await open("/permit", { screenshot: true, marks: true })
+  const names = (marks as { text: string }[]).map(({ text }) => text)
+  for (const name of ["Zone", "I have read all the general terms and conditions", "Plate"]) assert.include(names, name)
+  const steps = [
+    [{ type: "click", mark: names.indexOf("Zone") }, "ready", ""],
+    [{ type: "click", text: "Zone A" }, "Zone A", ""],
+    [{ type: "click", text: "Zone B" }, "Zone B", ""],
+    [{ type: "click", text: "Zone D" }, "Zone D", ""],
+    [{ type: "click", text: "15" }, "Zone D", ""],
+    [{ type: "click", text: "I have read" }, "agreed true", ""],
+    [{ type: "type", match: "Plate", text: "AB 12" }, "AB 12", ""],
+    [{ type: "type", match: "From", text: "1 May" }, "AB 12", '"From" takes no typing: it is read-only. Click it'],
+    [{ type: "keys", match: "To", text: "2 May" }, "AB 12", '"To" takes no typing: it is disabled.'],
+    [{ type: "click", text: "From" }, "calendar", ""],
+    [{ type: "click", text: "Pay" }, "calendar", '"Pay" is disabled'],
+    [{ type: "click", text: "Close" }, "calendar", ""],
+    [{ type: "click", text: "Send" }, "sent", ""],
+  ] as const
+  for (const [step, shown, error] of steps) {
+    const [result] = await act([step])
+    assert.deepEqual([result?.ok, await said()], [!error, shown], JSON.stringify([step, result]))
+    assert.include(result?.error ?? "", error)
+  }
+  const [exported] = await act([{ type: "click", text: "Export", after_ms: 300 }])
+  assert.include(String(exported?.refused), "save it with desktop_act", JSON.stringify(exported))
+})
+
 test("a page is of use without a picture that never comes", async () => {
   await open("/cart")
   const opened = await open("/advert", { timeout_ms: 2000 })

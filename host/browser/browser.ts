@@ -58,7 +58,7 @@ export async function runActions(
     return { ok: false, error: "Nothing to do: pass at least one action, or leave screenshot on." }
   }
   const results = await performActions(session.page, session, actions, stop)
-  const info = await askQuietly(session.page, { do: "info" }, 5000)
+  const info = await arrivedInfo(session.page, 5000)
   session.url = textOf(info?.url) || session.url
   session.title = info ? textOf(info.title) : session.title
   return {
@@ -122,9 +122,21 @@ const ABORTED = -3
 /** Another number for each document. */
 const documentOf = (page: HiddenPage) => page.evaluate("performance.timeOrigin", { timeoutMs: 4000 }).catch(() => null)
 
+/** A page that has only just taken the place of another one has no title and no size yet. */
+async function arrivedInfo(page: HiddenPage, timeoutMs: number) {
+  const end = Date.now() + ARRIVE_MS
+  for (;;) {
+    const info = await askQuietly(page, { do: "info" }, timeoutMs)
+    if (info?.readyState !== "loading" || Date.now() > end) return info
+    await wait(50)
+  }
+}
+
+const ARRIVE_MS = 2000
+
 /** Keeps where the page is now, and answers it for the model. */
 async function takeNote(session: AgentBrowserSession, url: string, timeoutMs: number): Promise<JsonRecord> {
-  const info = await askQuietly(session.page, { do: "info" }, timeoutMs)
+  const info = await arrivedInfo(session.page, timeoutMs)
   session.url = textOf(info?.url) || url
   session.title = textOf(info?.title)
   return {

@@ -82,6 +82,9 @@ function describeRefused(refused: RefusedByPage): string {
     case "window":
       return `The page wanted to open ${refused.url || "a new window"} in a new window, which this browser does not do. browser_open can open an address.`
     case "download":
+      if (/^(blob|data):/.test(refused.url)) {
+        return `The page made the file "${refused.name}" itself, which this browser does not keep. Read on the page what it holds (browser_read), or save it with desktop_act in a browser window of the user's.`
+      }
       return `The page offered the file "${refused.name}" (${refused.url.slice(0, 500)}), which this browser does not download. Get it with run_shell if you need it.`
   }
 }
@@ -146,7 +149,7 @@ async function runStep(name: string, step: JsonRecord, place: Place): Promise<Ou
 
 async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks, stop }: Place): Promise<Outcome> {
   const target = targetOf(step)
-  const found = await locate(page, target, step.x, step.y)
+  const found = await locateFree(page, target, step.x, step.y, stop)
   stop.throwIfAborted()
   if (!isFound(found)) return { ...failed(found.error), ...namesOf(target), atOnce: true }
   const { tag, label } = found
@@ -160,6 +163,7 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks, 
       at: [found.x, found.y],
     }
   }
+  if (found.isDisabled && name !== "hover") return failed(`"${label}" is disabled`)
   if (name === "hover") {
     await showCursor(hooks, found, false)
     await moveMouse(page, found)
@@ -210,10 +214,23 @@ interface Found extends Point {
   readonly isHidden?: boolean
   /** What would take a press in its place. */
   readonly coveredBy?: string
+  readonly isDisabled?: boolean
 }
 type BrowserTarget = Found | { readonly ok: false; readonly error: string }
 
 const isFound = (located: BrowserTarget): located is Found => located.ok
+
+const FREE_MS = 1000
+
+/** A dialog that has been closed goes on covering the page for a moment, and a form takes one to check what it was given. */
+async function locateFree(page: HiddenPage, target: Target, x: unknown, y: unknown, stop: AbortSignal) {
+  const end = Date.now() + FREE_MS
+  for (;;) {
+    const found = await locate(page, target, x, y)
+    if (!isFound(found) || !(found.coveredBy || found.isDisabled) || Date.now() > end || stop.aborted) return found
+    await wait(100)
+  }
+}
 
 /** By name, or by bare coordinates when nothing is named. */
 async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown): Promise<BrowserTarget> {
@@ -223,7 +240,7 @@ async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown):
     // The page may go on scrolling by itself for a moment.
     await wait(60)
     const second = await evalIn(page, { do: "find", target })
-    const { x: left, y: top, w, h, isHidden, tag, label, coveredBy } = second.ok ? second : first
+    const { x: left, y: top, w, h, isHidden, tag, label, coveredBy, isDisabled } = second.ok ? second : first
     return {
       ok: true,
       x: Number(left),
@@ -232,6 +249,7 @@ async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown):
       label: asText(label),
       isHidden: isHidden === true || w === 0 || h === 0,
       coveredBy: asText(coveredBy),
+      isDisabled: isDisabled === true,
     }
   }
   if (isNumber(x) && isNumber(y)) return { ok: true, x: Number(x), y: Number(y), tag: "point", label: `(${x},${y})` }

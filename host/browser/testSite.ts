@@ -44,6 +44,39 @@ const BOOKING = `<!doctype html><title>Booking</title>${STYLE}
   <div style="position: absolute; inset: -4px; background: #fff">Our newsletter</div></div>
 <script>const say = (text) => { document.querySelector("output").textContent = text }</script>`
 
+/** Controls as component kits draw them: the real ones unseen, in boxes that take their presses. */
+const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
+<style>
+  .box { position: relative; width: 300px; height: 30px; border: 1px solid; cursor: pointer }
+  .box > * { position: absolute; inset: 0 }
+  .list { position: absolute; z-index: 9; left: 600px; top: 20px; width: 200px }
+  .list div { height: 40px }
+</style>
+<div class="box" onclick="list.hidden = false"><input role="combobox" aria-label="Zone" readonly style="opacity: 0"><span>Zone B</span></div>
+<div id="list" class="list" tabindex="-1" hidden onclick="say(event.target.textContent)">
+  <div role="option">Zone A</div><div style="cursor: pointer">Zone B</div><div>Zone C</div><div>Zone D</div></div>
+<div id="days" class="list" style="left: 900px"><div style="cursor: pointer">15</div></div>
+<p><label><input type="checkbox" onchange="say('agreed ' + checked)" style="position: absolute; width: 0; height: 0; opacity: 0">
+  I have read <a href="/terms">all the general terms and conditions</a></label></p>
+<p><input aria-label="From" readonly onclick="say('calendar')"> <input aria-label="To" disabled></p>
+<my-field></my-field>
+<button onclick="shade.hidden = false; setTimeout(() => { shade.hidden = true }, 400)">Close</button>
+<button onclick="say('sent')">Send</button> <button disabled>Pay</button>
+<button onclick="link.href = window.URL.createObjectURL(new Blob(['a,b'])); link.click()">Export</button>
+<a id="link" download="orders.csv"></a>
+<div id="shade" hidden style="position: fixed; inset: 0; z-index: 10">Closing</div>
+<output>ready</output>
+<script>
+  const say = (text) => { document.querySelector("output").textContent = text }
+  customElements.define("my-field", class extends HTMLElement {
+    constructor() {
+      super()
+      this.attachShadow({ mode: "open" }).innerHTML = "<label for=name>Plate</label> <input id=name>"
+      this.shadowRoot.querySelector("input").oninput = ({ target }) => say(target.value)
+    }
+  })
+</script>`
+
 /** Everything in it that a hidden page must not get away with. `forbidden` leads back here by a refused address. */
 const trap = (forbidden: string) => `<!doctype html><title>Trap</title>${STYLE}
 <output></output>
@@ -116,6 +149,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/broken") return send(500, {})
     if (url === "/component") return send(200, { "Content-Type": "text/html" }, COMPONENT)
     if (url === "/slow") return undefined
+    if (url === "/permit") return send(200, { "Content-Type": "text/html" }, PERMIT)
     if (url === "/booking") return send(200, { "Content-Type": "text/html" }, BOOKING)
     if (url === "/advert")
       return send(200, { "Content-Type": "text/html" }, `<title>Today</title>News<img src="/slow">`)

@@ -3,8 +3,10 @@ import {
   __find,
   __vis,
   boxOf,
-  find,
+  CONTROLS,
+  faceOf,
   findField,
+  findPressed,
   NotFound,
   nameOf,
   readableValue,
@@ -17,30 +19,42 @@ import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
+const SWITCHED_OFF = ["button", "input", "select", "textarea"].map((tag) => `${tag}:disabled`).join()
+
 /** Brings the element into the middle of the view and tells where it is. */
 export function findScript(target: Target): PageAnswer {
-  const element = find(target)
+  const element = findPressed(target)
   element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
   const { left, top, right, bottom } = element.getBoundingClientRect()
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
   // A closed menu may have a place, which nobody can press.
-  const isHidden = !element.checkVisibility({ visibilityProperty: true })
+  const isHidden = !faceOf(element).checkVisibility({ visibilityProperty: true })
   return { ok: true, ...boxOf(element), ...pressable(element), ...__desc(element), inView, isHidden }
 }
 
 /** A point at which the mouse reaches the element, or else what lies over it. */
 function pressable(element: HTMLElement): PageAnswer {
-  const boxes = [element.getBoundingClientRect(), ...element.getClientRects()]
+  const { labels } = element as HTMLInputElement
+  const places = [faceOf(element), ...(labels ?? [])].flatMap((one) =>
+    [one.getBoundingClientRect(), ...one.getClientRects()].map(({ left, top, width, height }) => {
+      // There may be a link in the middle of a label.
+      const x = one instanceof HTMLLabelElement ? left + Math.min(LABEL_START, width / 2) : left + width / 2
+      return [x, top + height / 2] as const
+    }),
+  )
   let cover: Element | null = null
-  for (const { left, top, width, height } of boxes) {
-    const [x, y] = [left + width / 2, top + height / 2]
+  for (const [x, y] of places) {
     const hit = elementAt(x, y)
-    if (!hit || takes(element, hit)) return { x: Math.round(x), y: Math.round(y) }
+    if (!hit || takes(element, hit)) {
+      return { x: Math.round(x), y: Math.round(y), isDisabled: element.closest(SWITCHED_OFF) !== null }
+    }
     // What is around it is not over it: some elements leave their presses to others.
     if (!hit.contains(element)) cover ??= hit
   }
   return cover ? { coveredBy: __desc(cover).label || `<${tagOf(cover)}>` } : {}
 }
+
+const LABEL_START = 8
 
 function elementAt(x: number, y: number): Element | null {
   let hit = document.elementFromPoint(x, y)
@@ -56,7 +70,15 @@ function takes(element: Element, hit: Element): boolean {
   for (let around: Node | null = hit; around; around = around.parentNode ?? (around as ShadowRoot).host ?? null) {
     if (around === element || (around instanceof HTMLLabelElement && around.control === element)) return true
   }
-  return element instanceof HTMLLabelElement && element.control === hit
+  return (element instanceof HTMLLabelElement && element.control === hit) || showsValueOf(element, hit)
+}
+
+/** Nothing fits into an input, so kits lay its value over it, in a box that holds no other control. */
+function showsValueOf(element: Element, hit: Element): boolean {
+  if (!(element instanceof HTMLInputElement) || getComputedStyle(hit).cursor === "auto") return false
+  let box = element.parentElement
+  while (box && !box.contains(hit)) box = box.parentElement
+  return box !== null && [...box.querySelectorAll(CONTROLS)].every((control) => control === element)
 }
 
 export function presenceScript(target: Target): PageAnswer {
@@ -71,7 +93,7 @@ export function presenceScript(target: Target): PageAnswer {
 
 /** For elements that the mouse cannot reach. */
 export function domClickScript(target: Target): PageAnswer {
-  const element = find(target)
+  const element = findPressed(target)
   element.focus?.()
   // A click may lead to another page, which would take the answer with it.
   setTimeout(() => element.click())
@@ -79,7 +101,7 @@ export function domClickScript(target: Target): PageAnswer {
 }
 
 export function typeScript(target: Target, value: string, clear: boolean, submit: boolean): PageAnswer {
-  const element = show(findField(target))
+  const element = show(findWritable(target))
   if (element.isContentEditable) {
     element.textContent = (clear ? "" : element.textContent) + value
     fire(element, "input")
@@ -91,6 +113,15 @@ export function typeScript(target: Target, value: string, clear: boolean, submit
   fire(element, "change")
   const submitted = submit && sendForm(element)
   return { ok: true, ...__desc(element), value: shortened(readableValue(element), 200), submitted }
+}
+
+function findWritable(target: Target): HTMLElement {
+  const element = findField(target)
+  const why = element.matches(SWITCHED_OFF) ? "disabled" : isField(element) && element.readOnly ? "read-only" : ""
+  if (!why) return element
+  throw new NotFound(
+    `"${nameOf(element)}" takes no typing: it is ${why}. ${why === "disabled" ? "" : "Click it, and choose from what opens."}`.trim(),
+  )
 }
 
 function sendForm(field: Field): boolean {
@@ -107,7 +138,7 @@ function sendForm(field: Field): boolean {
 }
 
 export function focusScript(target: Target, clear: boolean): PageAnswer {
-  const element = show(findField(target))
+  const element = show(findWritable(target))
   if (clear) empty(element)
   const { x, y } = boxOf(element)
   const editable = element.isContentEditable || (isField(element) && !element.readOnly && !element.disabled)

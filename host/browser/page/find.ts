@@ -1,7 +1,12 @@
 import type { Overlay, PageAnswer, Target } from "./requests.ts"
 
-const LABELLED =
-  "a, button, input, select, textarea, label, summary, [role=button], [role=link], [role=tab], [role=menuitem], [role=checkbox], [role=switch], [onclick], [tabindex]"
+const ROLES =
+  "button checkbox combobox link menuitem menuitemcheckbox menuitemradio option radio switch tab textbox treeitem"
+/** What a person can press or fill in, whatever it holds. */
+export const CONTROLS = `a, button, input:not([type=hidden]), select, textarea, summary, [contenteditable=true], ${ROLES.split(" ").map((role) => `[role=${role}]`)}`
+const PRESSED = `${CONTROLS}, [onclick], [tabindex]`
+/** Kits hide them, or lay them unseen over what they draw in their place. */
+const DRAWN_BY_KITS = "[type=checkbox], [type=radio], [role=combobox], [role=switch]"
 
 /** What stays in a page between two requests. */
 interface PageGlobals {
@@ -35,13 +40,33 @@ export function findField(target: Target, fields = TEXT_FIELDS): HTMLElement {
   return (element instanceof HTMLLabelElement && element.control) || (element as HTMLElement)
 }
 
+/** What is to be pressed: a label stands for its control, and of a box with many entries the one that shows the text. */
+export function findPressed(target: Target): HTMLElement {
+  const element = find(target)
+  if (element instanceof HTMLLabelElement) return element.control && __vis(element.control) ? element.control : element
+  if (!target.text || hasMark(target) || element.matches(CONTROLS)) return element
+  return entryWith(target.text.replace(/…$/, "").toLowerCase(), element)
+}
+
+function entryWith(wanted: string, box: HTMLElement): HTMLElement {
+  let best: Element | null = null
+  let length = Number.POSITIVE_INFINITY
+  for (const part of box.children) {
+    const text = shownText(part).replace(/\s+/g, " ").trim()
+    if (text.length >= length || !text.toLowerCase().includes(wanted) || !__vis(part)) continue
+    best = part
+    length = text.length
+  }
+  return best ? entryWith(wanted, best as HTMLElement) : box
+}
+
 /** What a field holds is not its name. The one that is called just so comes before those that are called a little more. */
 function namedField(text: string, fields: string): Element | null {
   const wanted = plainName(text)
   let best: Element | null = null
   let length = Number.POSITIVE_INFINITY
-  for (const field of document.querySelectorAll(fields)) {
-    if (!__vis(field)) continue
+  for (const field of elementsIn(document)) {
+    if (!field.matches(fields) || !__vis(field)) continue
     for (const name of namesOf(field).map(plainName)) {
       if (name.length >= length || !name.includes(wanted)) continue
       best = field
@@ -90,21 +115,62 @@ function findExactly(target: Target): Element | null {
     // Without a text a hidden match is better than none.
     return shown ?? (wanted ? null : (matches[0] ?? null))
   }
-  return wanted ? closestMatch(LABELLED, text) : null
+  return wanted ? closestMatch(wanted) : null
 }
 
-function closestMatch(selector: string, text: string): Element | null {
-  const wanted = text.toLowerCase()
+/** The shortest text that holds the wanted one is the closest; of two that are the same, the one further in front. */
+function closestMatch(wanted: string): Element | null {
   let best: Element | null = null
   let length = Number.POSITIVE_INFINITY
-  for (const element of document.querySelectorAll(selector)) {
-    const label = __label(element)
-    // The shortest label that holds the text is the closest one.
-    if (label.length >= length || !label.toLowerCase().includes(wanted) || !__vis(element)) continue
+  for (const element of elementsIn(document)) {
+    const label = isControl(element) || isHandOver(element, wanted) ? __label(element) : ""
+    if (!label.toLowerCase().includes(wanted)) continue
+    const texts = textsOf(element, label).filter((text) => text.toLowerCase().includes(wanted))
+    const shortest = Math.min(...texts.map((text) => text.length))
+    if (shortest > length || !__vis(element)) continue
+    if (shortest === length && best && layerOf(element) <= layerOf(best)) continue
     best = element
-    length = label.length
+    length = shortest
   }
   return best
+}
+
+/** What it shows, what it is called, and both together. Of a list only what is chosen: its entries cannot be pressed. */
+function textsOf(element: Element, label: string): readonly string[] {
+  if (element instanceof HTMLSelectElement) return [[element.selectedOptions[0]?.text, ...namesOf(element)].join(" ")]
+  if (element.matches("input, textarea")) return [label]
+  return [shownText(element).replace(/\s+/g, " ").trim(), ...namesOf(element), label]
+}
+
+/** A list or dialog that has opened lies before the page. */
+function layerOf(element: Element): number {
+  const layers = [0]
+  for (let around: Element | null = element; around; around = parentOf(around)) {
+    layers.push(Number(getComputedStyle(around).zIndex) || 0)
+  }
+  return Math.max(...layers)
+}
+
+const parentOf = (element: Element): Element | null =>
+  element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null
+
+const isControl = (element: Element) =>
+  element.matches(PRESSED) || (element instanceof HTMLLabelElement && element.control !== null)
+
+/** Where nothing else tells that a text can be pressed, the hand under the mouse does. */
+function isHandOver(element: Element, text: string): boolean {
+  if (!element.textContent.toLowerCase().includes(text) || !hasHand(element)) return false
+  return !element.parentElement || !hasHand(element.parentElement)
+}
+
+const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer"
+
+/** Also those within web components. */
+export function* elementsIn(root: ParentNode): Generator<Element> {
+  for (const element of root.querySelectorAll("*")) {
+    yield element
+    if (element.shadowRoot) yield* elementsIn(element.shadowRoot)
+  }
 }
 
 function marked(mark: unknown): Element {
@@ -124,11 +190,28 @@ export function selectAll(selector: string): readonly Element[] {
   }
 }
 
-export function __vis(element: Element): boolean {
+/** What a person sees of a control: of one that has no place of its own its label, or else the box that it is in. */
+export function faceOf(element: Element): Element {
+  const hidden = element.matches(DRAWN_BY_KITS)
+    ? [element.parentElement, element].find((one) => one && isTiny(one))
+    : null
+  if (!hidden) return element
+  const [label] = (element as HTMLInputElement).labels ?? []
+  return label ?? (element.checkVisibility() ? hidden.parentElement : null) ?? element
+}
+
+function isTiny(element: Element): boolean {
   const { width, height } = element.getBoundingClientRect()
+  return width <= 1 && height <= 1
+}
+
+export function __vis(element: Element): boolean {
+  const face = faceOf(element)
+  const { width, height } = face.getBoundingClientRect()
   if (width <= 0 || height <= 0) return false
-  const { visibility, display, opacity } = getComputedStyle(element)
-  return visibility !== "hidden" && display !== "none" && Number(opacity || 1) > 0.05
+  const { visibility, display, opacity } = getComputedStyle(face)
+  const isSeen = Number(opacity || 1) > 0.05 || element.matches(DRAWN_BY_KITS)
+  return visibility !== "hidden" && display !== "none" && isSeen
 }
 
 const NAMING = ["aria-label", "placeholder", "title"]
@@ -138,13 +221,17 @@ export function __label(element: Element): string {
   const besides = textBeside(element)
   const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean)
   const names = [besides, name ?? (besides ? "" : element.getAttribute("name"))]
-  return [shownText(element), readableValue(element), ...names].join(" ").replace(/\s+/g, " ").trim()
+  return [shownText(element) || slotted(element), readableValue(element), ...names]
+    .join(" ")
+    .replace(/\s+/g, " ")
+    .trim()
 }
 
 /** What a person reads beside a field. */
 function textBeside(element: Element): string {
   const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? []
-  const named = ids.map((id) => document.getElementById(id)).filter((label) => label !== null)
+  const root = element.getRootNode() as Document | ShadowRoot
+  const named = ids.map((id) => root.getElementById?.(id)).filter((label) => label != null)
   const labels = named.length > 0 ? named : [...((element as HTMLInputElement).labels ?? [])]
   return labels.map(ownText).join(" ")
 }
@@ -152,9 +239,13 @@ function textBeside(element: Element): string {
 /** The text of a label without that of the field within it. */
 function ownText(label: Node): string {
   if (label instanceof Text) return label.data
+  if (label instanceof HTMLSlotElement) return label.assignedNodes({ flatten: true }).map(ownText).join(" ")
   if (!(label instanceof Element) || label.matches("select, textarea, script, style") || !__vis(label)) return ""
   return [...label.childNodes].map(ownText).join(" ")
 }
+
+/** What a control of a web component has been given to show. */
+const slotted = (element: Element) => (element.querySelector("slot") ? ownText(element) : "")
 
 /** Nothing of a password box, also when it has been made to show its text: a piece of a saved password is not recognised. */
 export function readableValue(element: Element): string {
@@ -179,7 +270,7 @@ export function __desc(element: Element): PageAnswer {
 
 /** Its centre and size in the viewport. */
 export function boxOf(element: Element) {
-  const { left, top, width, height } = element.getBoundingClientRect()
+  const { left, top, width, height } = faceOf(element).getBoundingClientRect()
   return {
     x: Math.round(left + width / 2),
     y: Math.round(top + height / 2),

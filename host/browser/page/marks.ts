@@ -1,9 +1,9 @@
-import { __label, __vis, boxOf, globals, shortened, tagOf } from "./find.ts"
+import { __label, __vis, boxOf, CONTROLS, elementsIn, faceOf, globals, shortened, tagOf } from "./find.ts"
 import { stateOf } from "./read.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
-const CONTROLS =
-  "a, button, input, select, textarea, [role=button], [role=link], [role=tab], [role=checkbox], [role=switch], [role=menuitem], [role=option], [role=textbox], [contenteditable=true], summary"
+/** Many kits make a control of a plain box that the Tab key reaches. */
+const MARKED = `${CONTROLS}, [tabindex="0"]:not(:has(${CONTROLS}))`
 const DEFAULT_MARKS = 120
 const MAX_MARKS = 300
 
@@ -27,9 +27,10 @@ export function marksScript(max: number | undefined): PageAnswer {
 
 function __collect(limit: number): readonly Element[] {
   const elements: Element[] = []
-  for (const element of document.querySelectorAll(CONTROLS)) {
+  for (const element of elementsIn(document)) {
     if (elements.length >= limit) break
-    const { left, top, right, bottom } = element.getBoundingClientRect()
+    if (!element.matches(MARKED)) continue
+    const { left, top, right, bottom } = faceOf(element).getBoundingClientRect()
     const isOutside = bottom < 0 || right < 0 || top > innerHeight || left > innerWidth
     if (!isOutside && __vis(element)) elements.push(element)
   }

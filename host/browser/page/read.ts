@@ -1,8 +1,6 @@
-import { __label, __vis, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
+import { __label, __vis, CONTROLS, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
-const CONTROLS =
-  "a, button, input, select, textarea, [role=button], [role=link], [role=tab], [role=checkbox], [role=switch], [contenteditable=true]"
 const DEFAULT_CHARS = 30_000
 const MIN_CHARS = 200
 const MAX_CHARS = 200_000

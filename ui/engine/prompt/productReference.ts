@@ -141,4 +141,4 @@ Offer one of these when the moment fits:
 
 /** Follows the reference where the account server runs beside the application. */
 export const localServerReference = `## On this computer
-Here "the cloud" is a server on the user's own computer, which ends with the app. This holds over everything above: scheduled workflows run only while Pelmora is open, and a run that was missed is made once at the next start. Never promise that something runs while the app is closed or the computer is off. Apps such as Gmail cannot be connected, so no app event can start a workflow.`
+Here "the cloud" is a server on the user's own computer, which ends with the app. This holds over everything above: scheduled workflows run only while Pelmora is open, and a run that was missed is made once at the next start. Never promise that something runs while the app is closed or the computer is off. Apps such as Gmail cannot be connected, so no app event can start a workflow. No other device and nobody on another computer reaches that server, and it sends no e-mail.`

@@ -10,6 +10,7 @@ import { MobileWorkflowScreen } from "./MobileWorkflowScreen.tsx"
 export function MobileWorkflowsScreen() {
   const workflows = useAppStore((state) => state.workflows)
   const sorted = useMemo(() => workflows.toSorted((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0)), [workflows])
+  const hasDevices = useAppStore((state) => state.serverOffers.otherComputers)
   useEffect(() => void useAppStore.getState().refreshWorkflowSchedules(), [])
   return (
     <MobileScreen flush>
@@ -17,7 +18,11 @@ export function MobileWorkflowsScreen() {
         <MobileEmptyState
           icon={<WorkflowIcon className="i" />}
           title="No workflows yet"
-          body="Build one on desktop — or ask the assistant to create one — and it appears here, ready to run and watch from your phone."
+          body={
+            hasDevices
+              ? "Build one on desktop — or ask the assistant to create one — and it appears here, ready to run and watch from your phone."
+              : "Build one in a wider window, or ask the assistant to create one."
+          }
         />
       )}
       {sorted.map((workflow) => (

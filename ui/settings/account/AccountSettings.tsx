@@ -12,6 +12,7 @@ import { TwoFactorSection } from "./TwoFactorSection.tsx"
 export function AccountSettings() {
   const account = useAppStore((state) => state.account)
   const timeZone = useAppStore((state) => state.settings.automationTimezone)
+  const isAlwaysOn = useAppStore((state) => state.serverOffers.alwaysOn)
   const { refreshAccount, patchSettings, beginIntro } = useAppStore.getState()
   useEffect(() => void refreshAccount(), [refreshAccount])
 
@@ -32,7 +33,7 @@ export function AccountSettings() {
       )}
       <TitledBlock
         title="Automations"
-        desc="Scheduled cloud automations fire at their set time in this zone. New schedules use it by default."
+        desc={`Scheduled cloud automations fire at their set time in this zone${isAlwaysOn ? "" : ", while Pelmora is open"}. New schedules use it by default.`}
       >
         <div className="stack">
           <h3 className="field-name">Time zone</h3>

@@ -19,7 +19,7 @@ export function StandingInstructionsEditor() {
   if (isSignedIn) return <Editor />
   return (
     <p className="faint">
-      Sign in to set standing instructions — they are saved to your account, so they apply on every device.
+      Sign in to set standing instructions — they are saved to your account, so they apply wherever you sign in.
     </p>
   )
 }

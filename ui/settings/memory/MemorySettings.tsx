@@ -8,12 +8,13 @@ import { NoteKinds } from "./NoteKinds.tsx"
 import { VaultsPanel } from "./VaultsPanel.tsx"
 
 export function MemorySettings() {
+  const hasDevices = useAppStore((state) => state.serverOffers.otherComputers)
   useEffect(() => void useAppStore.getState().loadMemory(), [])
   return (
     <>
       <TitledBlock
         title="Your instructions"
-        desc="Anything you write here is followed in every conversation, on every device, without you having to repeat it. Use it for how you want things done — facts are what the assistant remembers on its own."
+        desc={`Anything you write here is followed in every conversation${hasDevices ? ", on every device" : ""}, without you having to repeat it. Use it for how you want things done — facts are what the assistant remembers on its own.`}
       >
         <StandingInstructionsEditor />
       </TitledBlock>
@@ -38,9 +39,10 @@ export function MemorySettings() {
       <footer className="settings-foot">
         <ShieldCheck className="i i14" />
         <p>
-          Your notes stay in folders on this machine; your instructions are stored in your account so they follow you
-          between devices. A chat only ever recalls from the vaults it has ticked. The per-turn index and recalled notes
-          are sent to the model like any other prompt text; pinned notes are always included for their scope.
+          Your notes stay in folders on this machine; your instructions are stored in your account
+          {hasDevices && " so they follow you between devices"}. A chat only ever recalls from the vaults it has ticked.
+          The per-turn index and recalled notes are sent to the model like any other prompt text; pinned notes are
+          always included for their scope.
         </p>
       </footer>
     </>

@@ -59,7 +59,7 @@ const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
 <p><label><input type="checkbox" onchange="say('agreed ' + checked)" style="position: absolute; width: 0; height: 0; opacity: 0">
   I have read <a href="/terms">all the general terms and conditions</a></label></p>
 <p><input aria-label="From" readonly onclick="say('calendar')"> <input aria-label="To" disabled></p>
-<my-field></my-field>
+<my-field>Check</my-field>
 <button onclick="shade.hidden = false; setTimeout(() => { shade.hidden = true }, 400)">Close</button>
 <button onclick="say('sent')">Send</button> <button disabled>Pay</button>
 <button onclick="link.href = window.URL.createObjectURL(new Blob(['a,b'])); link.click()">Export</button>
@@ -71,7 +71,8 @@ const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
   customElements.define("my-field", class extends HTMLElement {
     constructor() {
       super()
-      this.attachShadow({ mode: "open" }).innerHTML = "<label for=name>Plate</label> <input id=name>"
+      this.attachShadow({ mode: "open" }).innerHTML = "<label for=name>Plate</label> <input id=name> <button><slot></slot></button>"
+      this.shadowRoot.querySelector("button").onclick = () => say("checked")
       this.shadowRoot.querySelector("input").oninput = ({ target }) => say(target.value)
     }
   })

@@ -9,6 +9,7 @@ import {
   findPressed,
   NotFound,
   nameOf,
+  parentOf,
   readableValue,
   selectAll,
   shortened,
@@ -49,12 +50,17 @@ function pressable(element: HTMLElement): PageAnswer {
       return { x: Math.round(x), y: Math.round(y), isDisabled: element.closest(SWITCHED_OFF) !== null }
     }
     // What is around it is not over it: some elements leave their presses to others.
-    if (!hit.contains(element)) cover ??= hit
+    if (!isWithin(element, hit)) cover ??= hit
   }
   return cover ? { coveredBy: __desc(cover).label || `<${tagOf(cover)}>` } : {}
 }
 
 const LABEL_START = 8
+
+function isWithin(element: Element, box: Element): boolean {
+  const around = parentOf(element)
+  return around !== null && (around === box || isWithin(around, box))
+}
 
 function elementAt(x: number, y: number): Element | null {
   let hit = document.elementFromPoint(x, y)
@@ -67,7 +73,7 @@ function elementAt(x: number, y: number): Element | null {
 
 /** Whether a press on `hit` counts for the element: it lies within, or both belong to one label. */
 function takes(element: Element, hit: Element): boolean {
-  for (let around: Node | null = hit; around; around = around.parentNode ?? (around as ShadowRoot).host ?? null) {
+  for (let around: Element | null = hit; around; around = parentOf(around)) {
     if (around === element || (around instanceof HTMLLabelElement && around.control === element)) return true
   }
   return (element instanceof HTMLLabelElement && element.control === hit) || showsValueOf(element, hit)

@@ -151,8 +151,9 @@ function layerOf(element: Element): number {
   return Math.max(...layers)
 }
 
-const parentOf = (element: Element): Element | null =>
-  element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null
+/** What it is shown in, also where that is a web component. */
+export const parentOf = (element: Element): Element | null =>
+  element.assignedSlot ?? element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null
 
 const isControl = (element: Element) =>
   element.matches(PRESSED) || (element instanceof HTMLLabelElement && element.control !== null)

@@ -64,6 +64,13 @@ export class ModelSource {
     return [listed?.find(({ id }) => id === model) ?? { id: model }]
   }
 
+  /** Takes a model off the list that the key's plan does not have. False when there is no other. */
+  async leaveOut(model: string): Promise<boolean> {
+    const others = (await this.models())?.filter(({ id }) => id !== model) ?? []
+    if (others.length > 0) this.#listing = Promise.resolve(others)
+    return others.length > 0
+  }
+
   async #list(): Promise<readonly StandInModel[] | null> {
     const { provider } = this
     if (provider?.staticModels) return provider.staticModels.map((id) => ({ id }))

@@ -7,6 +7,7 @@ import { type ModelPrice, priceOf, withCost } from "../common/models/cost.ts"
 import { explanationIn, withoutKey } from "../common/models/explanation.ts"
 import { smallModel } from "../common/models/ownModels.ts"
 import { type ChatRequest, KnownRepairs, NOTICE_HEADER, sendRepaired } from "../common/models/repairs.ts"
+import { isOutsidePlan } from "../common/models/retryRules.ts"
 import type { ModelKey, StandIns } from "../common/records/localServer.ts"
 import { forwardedBody } from "./forwardedBody.ts"
 import { Reply, Stream } from "./http.ts"
@@ -81,7 +82,9 @@ export class Models {
       this.#sources().find(({ isRouter }) => isRouter || !searches) ??
       refuse(403, noSearch)
     const model = searches && group === undefined ? wanted : await source.modelFor(wanted)
-    return ask(source, forwardedBody(request.body, model, source), signal)
+    const reply = await ask(source, forwardedBody(request.body, model, source), signal)
+    const isOutside = isOutsidePlan({ status: reply.status, detail: String(reply.body) })
+    return isOutside && (await source.leaveOut(model)) ? this.chat(request, signal) : reply
   }
 
   /** The words of a recording. */

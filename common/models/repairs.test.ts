@@ -19,12 +19,14 @@ test.each([
     { message: "An assistant message with 'tool_calls' must be followed by tool messages." },
   ],
   ["what the model has written", { message: "Failed to call a function.", failed_generation: "read_file temperature" }],
-])("a refusal for %s takes nothing out of the request", async (_name, error) => {
+])("a refusal for %s takes no field and no tool out of the request", async (_name, error) => {
   const sent: ChatRequest[] = []
   const hooks = { known: new KnownRepairs(), onRepair() {} }
   await sendRepaired(request, "http://127.0.0.1", hooks, async (asked) => {
     sent.push(asked)
     return { kind: "refused", status: 400, text: JSON.stringify({ error }) }
   })
-  assert.deepEqual(sent, [request])
+  // The picture may be what was refused.
+  assert.lengthOf(sent, 2)
+  for (const { messages, ...others } of sent) assert.deepEqual({ ...others, messages: request.messages }, request)
 })

@@ -54,13 +54,14 @@ const ANY = /^/
 const repairs: readonly Repair[] = [
   { after: /reasoning_content\b.*(passed back|missing)/is, change: change.withThoughts },
   // Of a model that has answered before this one.
-  { after: /signature|encrypted.content/i, change: change.withoutOlderDetails, holds: "once" },
+  { after: /signature|encrypted.content/i, change: change.withoutOlderDetails },
+  // The next answer can afford another length.
   { after: /can only afford \d/i, statuses: [402], change: change.withAffordableLimit, holds: "once" },
   {
     after: NO_TOOLS,
     statuses: [400, 404, 422],
     change: change.withoutTools,
-    notice: () => "This model can only talk: it takes no tools, so it cannot read files, search or do anything else.",
+    notice: () => "This model takes no tools: it answers, but it cannot work with your files and apps.",
   },
   { after: /description.{0,80}(too long|length)/is, change: change.withShortDescriptions },
   {
@@ -96,6 +97,8 @@ const repairs: readonly Repair[] = [
   },
   { after: THINKING, change: change.without("reasoning_effort") },
   { after: ANY, change: change.withoutTailMarker, holds: "at the address" },
+  // Who reads text only says so in words of its own, often without naming a picture.
+  { after: ANY, change: change.withoutPictures, holds: "once" },
 ]
 
 interface Made {

@@ -9,7 +9,7 @@ const RETRY_TUNING = {
   jitterMs: 250,
   floor429Ms: 2000,
   retryAfterCapMs: 15_000,
-  maxRetriesNamedWait: 5,
+  maxRetriesNamedWait: 7,
   maxRetriesGatewayDown: 9,
   gatewayDownFloorMs: 12_000,
 } as const
@@ -39,8 +39,12 @@ export function isTransientNetError(error: unknown): boolean {
 const isTransientHttp = (status: number): boolean =>
   status === 408 || status === 429 || (status >= 500 && status <= 599)
 
+/** A plan without this model refuses it in the words of a used-up limit, and names a wait that does not help. */
+export const isOutsidePlan = ({ status, detail }: Pick<HttpError, "status" | "detail">): boolean =>
+  status === 429 && /\blimit: 0\b/.test(detail)
+
 function isTransient(error: unknown): boolean {
-  if (error instanceof HttpError) return isTransientHttp(error.status)
+  if (error instanceof HttpError) return isTransientHttp(error.status) && !isOutsidePlan(error)
   return error instanceof ReportedFailure ? error.isPassing : isTransientNetError(error)
 }
 
@@ -78,7 +82,7 @@ export function judgeFailure(error: unknown, { retries, gatewayDown, hasNextMode
   return hasNextModel && !meetsEveryModel(error) ? { kind: "failOver" } : { kind: "fail", ev: "exhausted" }
 }
 
-/** A limit by the minute ends within these waits, and whoever names its end is worth waiting for. */
+/** A limit by the minute ends within these waits, however short the first is, and who names its end is waited for. */
 function retriesAfter(error: unknown): number {
   const { maxRetriesPerModel, maxRetriesNamedWait, retryAfterCapMs } = RETRY_TUNING
   const waitMs = error instanceof HttpError && error.status === 429 ? error.retryAfterMs : undefined
@@ -92,11 +96,13 @@ const meetsEveryModel = (error: unknown): boolean =>
 /** `retry` is the number of retries already made on this model. */
 function backoffDelay(retry: number, error: unknown): number {
   const { baseMs, capMs, jitterMs, floor429Ms, retryAfterCapMs } = RETRY_TUNING
+  const isLimit = error instanceof HttpError && error.status === 429
   if (error instanceof HttpError && error.retryAfterMs !== undefined) {
-    return Math.min(error.retryAfterMs, retryAfterCapMs)
+    // Some name a second, whatever is left of the minute.
+    return Math.min(error.retryAfterMs * (isLimit ? 2 ** retry : 1), retryAfterCapMs)
   }
   const step = Math.min(capMs, baseMs * 2 ** retry)
-  const floor = error instanceof HttpError && error.status === 429 ? floor429Ms : 0
+  const floor = isLimit ? floor429Ms : 0
   return Math.max(step, floor) + Math.floor(Math.random() * (jitterMs + 1))
 }
 

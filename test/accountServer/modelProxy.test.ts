@@ -174,6 +174,20 @@ test("a request for another maker's model gives up what the answering one refuse
   assert.include(openAi.answered[1], { model: "gpt-5.4-mini", reasoning_effort: "low", max_completion_tokens: 4096 })
 })
 
+test("a model that the key's plan does not have is replaced at once, and not asked again", async () => {
+  const google = await playProvider(["gemini-3.1-pro-preview", "gemini-2.5-pro", "gemini-3.5-flash"], ({ model }) =>
+    model.endsWith("flash")
+      ? says("Done.")
+      : refuses(429, "Quota exceeded, limit: 0, model: x. Please retry in 25.4s."),
+  )
+  const { turn, waits } = await withKeys(keyOf("google", google))
+  for (let time = 0; time < 2; time++) {
+    assert.equal((await turn({ model: "anthropic/claude-sonnet-5" })).content, "Done.")
+  }
+  assert.lengthOf(google.refused, 2)
+  assert.deepEqual(waits, [])
+})
+
 test("the first key that can search or transcribe does it, and without one nothing is made up", async () => {
   const seen: string[] = []
   const base = await openProvider(async (request, response) => {

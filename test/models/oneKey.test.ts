@@ -127,6 +127,13 @@ test("an OpenAI key alone runs the Assistant, Auto, titles, compaction, Deep Div
 test("Gemini gets its signatures back; a provider that was away returns; its chats, routines and steps outlive the key", async () => {
   const signed = { extra_content: { google: { thought_signature: "sealed thought" } } }
   const provider = await playProvider(["models/gemini-3.1-pro-preview", "models/gemini-3.5-flash"], (request) => {
+    // As it is with a free key.
+    if (request.model.includes("-pro")) {
+      const error = {
+        message: "You exceeded your current quota. limit: 0, model: gemini-3.1-pro. Please retry in 25.4s.",
+      }
+      return { status: 429, body: [{ error }] }
+    }
     const made = request.messages.flatMap((message) => message.tool_calls ?? [])
     if (!made.every((call) => JSON.stringify(call).includes("sealed thought"))) {
       return { status: 400, body: [{ error: { message: "Function call is missing a thought_signature." } }] }
@@ -137,10 +144,17 @@ test("Gemini gets its signatures back; a provider that was away returns; its cha
   const app = await startWith({ PMR_PROVIDER_BASE: provider.base })
   await app.page(`${store}.createProject("Home", ${JSON.stringify(app.work)})`)
   await connect(app, "Google Gemini")
+  await app.press("Control+j")
+  await app.click(".assistant-dock textarea")
+  await app.type("Hello\n")
+  await app.waitFor("You need milk.")
+  await app.waitUntil(settled)
+  assert.equal(await replyLabel(app), "Gemini 3.5 Flash")
+  await app.press("Control+j")
   await app.click("Start a chat")
   await send(app, "What do I need?", "You need milk.")
-  // A free key may use the small models alone, and Auto takes one for a small question.
   assert.equal(agentRequests(provider).at(-1)?.model, "gemini-3.5-flash")
+  assert.lengthOf(provider.refused, 1)
 
   await app.page(`${store}.setChatModel(${store}.activeChatId, ${store}.byoModels[0].id)`)
   provider.isAway = true

@@ -73,7 +73,7 @@ test.each(strictProviders)("$name: a chat with a tool and a picture gets through
       streamCompletion({ model: row.model, messages, tools, ...road }, hear, new AbortController().signal, { wait }),
     )
     assert.deepEqual(answers, expected)
-    assert.deepEqual([...waits], row.waitMs ? [row.waitMs] : [])
+    assert.deepEqual([...waits], row.waitsMs ?? [])
     assert.lengthOf(notices, row.onlyTalks || row.leavesToolOut ? 1 : 0)
   }
 })

@@ -23,8 +23,8 @@ export interface StrictProvider {
   /** It cannot call a tool, so that the question is answered without. */
   readonly onlyTalks?: true
   readonly leavesToolOut?: true
-  /** How long it wants to be left alone. */
-  readonly waitMs?: number
+  /** How long it is left alone, one wait after the other. */
+  readonly waitsMs?: readonly number[]
 }
 
 /** It reads the note when it is asked for it and has the tool, and says what is in it. */
@@ -66,6 +66,8 @@ const sealed = [
 ]
 const returned = JSON.stringify([{ ...sealed[0], text: "Let me look." }, sealed[2]])
 
+let asked = 0
+
 const withoutTools = { model: "m", onlyTalks: true } as const
 const withoutPictures = (reason: string, status = 400) => ({
   refuse: (request: ProviderRequest) => (has(request, /"image_url"/) ? ([status, reason] as const) : undefined),
@@ -75,8 +77,6 @@ const refusesTools = (reason: string, status = 400) => ({
   refuse: (request: ProviderRequest) =>
     request.tools || has(request, /"role":"tool"|tool_calls|tool_choice/) ? ([status, reason] as const) : undefined,
 })
-
-let asked = 0
 
 export const strictProviders: readonly StrictProvider[] = [
   {
@@ -189,6 +189,24 @@ export const strictProviders: readonly StrictProvider[] = [
     ...withoutPictures("No endpoints found that support image input", 404),
   },
   {
+    name: "Z.AI's models that read text only",
+    provider: "zai",
+    model: "glm-5",
+    ...withoutPictures("messages.content.type is invalid, allowed values: ['text']"),
+  },
+  {
+    name: "Alibaba's models that read text only",
+    provider: "dashscope",
+    model: "qwen3-max",
+    ...withoutPictures("<400> InternalError.Algo.InvalidParameter: Unexpected item type in content."),
+  },
+  {
+    name: "Cerebras' models that read text only",
+    provider: "cerebras",
+    model: "gpt-oss-120b",
+    ...withoutPictures("body.messages.5.user.content.1.type: Input should be 'text'", 422),
+  },
+  {
     name: "a provider that does not take one tool",
     provider: "moonshot",
     model: "kimi-k2.5",
@@ -248,8 +266,16 @@ export const strictProviders: readonly StrictProvider[] = [
     name: "Gemini's free plan",
     provider: "google",
     model: "gemini-3.5-flash",
-    waitMs: 9_400,
+    waitsMs: [9_400],
     refuse: () => (++asked % 3 === 0 ? [429, "You exceeded your current quota. Please retry in 9.4s."] : undefined),
+  },
+  {
+    name: "a new account at Moonshot, which names a second whatever is left of the minute",
+    provider: "moonshot",
+    model: "kimi-k2.5",
+    waitsMs: [1_000, 2_000, 4_000],
+    refuse: () =>
+      ++asked % 4 ? [429, "Your account reached organization max RPM: 3, please try again after 1 seconds"] : undefined,
   },
   {
     name: "OpenRouter with a small credit",

@@ -19,6 +19,7 @@ async function run(base: string, api: ApiClient, asked: ModelRequest): Promise<s
           ? { base: `${base}/provider`, headers: { "X-Version": "2" }, provider: "openai" as const, label: "Mine" }
           : null,
       providerProtocol: () => "responses" as const,
+      providerModels: async () => [],
       modelPrices: () => ({}),
     },
   }

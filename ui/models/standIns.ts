@@ -26,6 +26,13 @@ export function standInFor(id: string, lists: ModelLists): ModelInfo | undefined
   return model && standInRow(model, standIns, lists)
 }
 
+/** The others, when the key's plan does not have this one. */
+export const withoutStandIn = (id: string, standIns: StandIns | null): StandIns | null =>
+  standIns && {
+    ...standIns,
+    models: standIns.models.filter((model) => byoModelId(standIns.group ?? "", model.id) !== id),
+  }
+
 /** What a request to the server calls the model that answers in this one's place. */
 export function servedSlug(slug: string, lists: ModelLists): string {
   const row = standInFor(slug, lists)

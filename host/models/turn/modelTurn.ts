@@ -1,8 +1,10 @@
 import { messageOf } from "../../../common/failure.ts"
+import { byoModelId } from "../../../common/models/byoModelId.ts"
 import { type ModelPrices, priceOf } from "../../../common/models/cost.ts"
+import { fittingModel } from "../../../common/models/fittingModel.ts"
 import { AuthError, HttpError, ReportedFailure } from "../../../common/models/modelErrors.ts"
 import { PROVIDERS, type ProviderDef, type ProviderId } from "../../../common/models/providers.ts"
-import { isTransientNetError } from "../../../common/models/retryRules.ts"
+import { isOutsidePlan, isTransientNetError, shortReason } from "../../../common/models/retryRules.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
 import type { ModelCatalog } from "../catalogs/modelCatalog.ts"
@@ -22,6 +24,7 @@ export interface OwnKeys {
   /** Null for a group that no longer runs models. Read afresh at every call. */
   providerEndpoint(groupId: string): ProviderEndpoint | null
   providerProtocol(groupId: string, model: string): "chat" | "responses"
+  providerModels(groupId: string): Promise<readonly { readonly id: string }[]>
   /** Of the models that were listed in this run. */
   modelPrices(groupId: string): ModelPrices
 }
@@ -44,8 +47,24 @@ export async function runModelTurn(
   try {
     onEvent({ type: "done", ...(await streamCompletion(turn, onEvent, signal, hooks)) })
   } catch (error) {
-    throw inUsersWords(error, peer)
+    const isOutside = error instanceof HttpError && isOutsidePlan(error)
+    if (!byoGroup || !isOutside) throw inUsersWords(error, peer)
+    const model = await otherModel(byoGroup, request.model, sources.envVault)
+    if (!model) throw error
+    const [from, to] = [byoModelId(byoGroup, request.model), byoModelId(byoGroup, model)]
+    onEvent({ type: "fallback", from, to, reason: shortReason(error) })
+    await runModelTurn({ ...request, model }, onEvent, signal, sources)
   }
+}
+
+const outsidePlan = new Set<string>()
+
+/** Which of the key's models answers in place of one that its plan does not have. */
+async function otherModel(group: string, refused: string, envVault: OwnKeys): Promise<string | undefined> {
+  outsidePlan.add(byoModelId(group, refused))
+  const listed = await envVault.providerModels(group).catch(() => [])
+  const offered = listed.map(({ id }) => id).filter((id) => !outsidePlan.has(byoModelId(group, id)))
+  return fittingModel(refused, offered)
 }
 
 function inUsersWords(error: unknown, peer: string): unknown {

@@ -227,13 +227,13 @@ test("a stop during a request ends it at once, and what was said until then is k
   assert.deepEqual(messages, ["user: go", "assistant: Half an"])
 })
 
-test("after a failover the run stays with the new model; an own key has none", async () => {
+test("after a failover the run stays with the new model, and with the user's own key", async () => {
   const calling = { calls: [["read_file", { path: "a" }]], modelUsed: "other" } as const
   const hosted = await runTurn([calling, { text: "ok" }], { provider: { sort: "price" } })
   assert.equal(hosted.requests[1]!.model, "other")
   assert.deepEqual(hosted.requests[1]!.provider, { sort: "price" })
   const own = await runTurn([calling, { text: "ok" }], { model: "byo:k:gpt", provider: {}, serviceTier: "priority" })
-  assert.include(own.requests[1], { model: "gpt", byoGroup: "k", service_tier: "priority" })
+  assert.include(own.requests[1], { model: "other", byoGroup: "k", service_tier: "priority" })
   assert.notProperty(own.requests[1], "provider")
 })
 

@@ -1,4 +1,4 @@
-import { parseByoModelId } from "../../../common/models/byoModelId.ts"
+import { byoModelId, parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { continueCutAnswer, refuseCut } from "../../../common/models/wholeAnswer.ts"
 import type {
   EffortLevel,
@@ -46,9 +46,9 @@ export function createModelRounds(
       callbacks.onUsage?.(result.usage, !reportedUsage)
       reportedUsage = true
     }
-    // After a failover the run stays with the model that answered. A model on the user's own key has no substitute,
-    // and its answer does not name the key that has to pay for the next request.
-    if (result.modelUsed && !parseByoModelId(model)) model = result.modelUsed
+    // After a failover the run stays with the model that answered, and with the key that pays for it.
+    const ownKey = parseByoModelId(model)
+    if (result.modelUsed) model = ownKey ? byoModelId(ownKey.group, result.modelUsed) : result.modelUsed
     return result
   }
 

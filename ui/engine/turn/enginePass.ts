@@ -182,7 +182,7 @@ function openRun(
       const last = reply.segments().at(-1)?.kind
       if (last === "text" || last === "thinking") reply.append(last, "\n\n")
     },
-    onStreamNotice: createNoticeReporter(reply),
+    onStreamNotice: createNoticeReporter(reply, model.isStandIn),
     onAnomaly: (warning) => reply.append("text", warningLine(warning)),
     onUsage(used, isFirst) {
       usage.add(used, isFirst)

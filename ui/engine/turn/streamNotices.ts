@@ -1,3 +1,5 @@
+import { findModel } from "../../models/modelRows.ts"
+import { withoutStandIn } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { StreamNotice } from "../loop/streamModelRequest.ts"
 import { warningLine } from "../text/warningLine.ts"
@@ -30,7 +32,7 @@ export function noticeOnlyRetry(notice: StreamNotice): void {
 }
 
 /** Tells the user what happens to the model requests of one run. */
-export function createNoticeReporter(reply: Reply): (notice: StreamNotice) => void {
+export function createNoticeReporter(reply: Reply, isStandIn: boolean): (notice: StreamNotice) => void {
   return (notice) => {
     switch (notice.kind) {
       case "retry":
@@ -41,15 +43,17 @@ export function createNoticeReporter(reply: Reply): (notice: StreamNotice) => vo
         return warn(tierText(notice.tier, notice.fallback))
       case "fallback": {
         const state = useAppStore.getState()
-        const to = rowBySlug(notice.to, state)
-        const from = rowBySlug(notice.from, state)?.name ?? notice.from
+        const to = findModel(notice.to, state) ?? rowBySlug(notice.to, state)
+        reply.update((message) => ({ ...message, model: to?.id ?? notice.to }))
+        // Nobody has chosen the one that is left, and it won't be taken again.
+        if (isStandIn) return useAppStore.setState({ standIns: withoutStandIn(notice.from, state.standIns) })
+        const from = (findModel(notice.from, state) ?? rowBySlug(notice.from, state))?.name ?? notice.from
         const name = to?.name ?? notice.to
         warn(`${from} is unavailable — continuing this reply with ${name}.`)
         reply.append(
           "text",
           warningLine(`${from} was unavailable (${notice.reason}) — the rest of this reply is from ${name}.`),
         )
-        reply.update((message) => ({ ...message, model: to?.id ?? notice.to }))
       }
     }
   }

@@ -28,6 +28,9 @@ const mark = (name: "ins" | "del", id: number) => `<w:pPr><w:rPr><w:${name} w:id
 
 const field = (code: string, result: string) =>
   `<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText>${code}</w:instrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r>${result}<w:r><w:fldChar w:fldCharType="end"/></w:r>`
+const CONTENTS =
+  '<w:r><w:fldChar w:fldCharType="begin"/></w:r><w:r><w:instrText> TOC </w:instrText></w:r><w:r><w:fldChar w:fldCharType="separate"/></w:r>'
+const FIELD_END = '<w:r><w:fldChar w:fldCharType="end"/></w:r>'
 const control = (properties: string, content: string) =>
   `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
 const checkbox = (checked: number) =>
@@ -36,6 +39,7 @@ const checkbox = (checked: number) =>
 const HINT = '<w:rPr><w:rStyle w:val="PlaceholderText"/></w:rPr>'
 const BOLD = "<w:rPr><w:b/></w:rPr>"
 const LIST = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="3"/></w:numPr>'
+const LEFT = '<w:pPr><w:jc w:val="left"/></w:pPr>'
 const next = "<w:p/>"
 
 const silent: readonly [name: string, body: string, edit: DocxEditOp, after: string][] = [
@@ -76,6 +80,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${kept("Bergen, ")}${field(" DATE ", run("3 May"))}</w:p>`,
   ],
   [
+    "and where words beside it change, in the same control",
+    control("", `<w:p>${run("Nordwind, page ")}${field(" PAGE ", run("1"))}</w:p>`),
+    { find: "Nordwind", replace: "Südwind" },
+    control("", `<w:p>${kept("Südwind, page ")}${field(" PAGE ", run("1"))}</w:p>`),
+  ],
+  [
     "the hint of a form becomes an answer",
     `<w:p>${control("<w:showingPlcHdr/><w:text/>", run("Click here", HINT))}</w:p>`,
     { find: "Click here", replace: "Anna" },
@@ -92,6 +102,24 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p><w:pPr><w:sectPr/></w:pPr>${run("x")}</w:p>${next}`,
     { paragraph: 0, delete: true },
     `<w:p><w:pPr><w:sectPr/></w:pPr></w:p>${next}`,
+  ],
+  [
+    "a table of contents can still be updated when its first line goes",
+    `<w:p>${CONTENTS}${field(" PAGEREF a ", run("2"))}</w:p><w:p>${LEFT}${run("Costs")}</w:p><w:p>${FIELD_END}</w:p>`,
+    { paragraph: 0, delete: true },
+    `<w:p>${LEFT}${CONTENTS}${run("Costs")}</w:p><w:p>${FIELD_END}</w:p>`,
+  ],
+  [
+    "and ends where it did when the paragraph behind it goes",
+    `<w:p>${CONTENTS}${run("Costs")}</w:p><w:p>${FIELD_END}</w:p>${next}`,
+    { paragraph: 1, delete: true },
+    `<w:p>${CONTENTS}${run("Costs")}${FIELD_END}</w:p>${next}`,
+  ],
+  [
+    "also when no paragraph stands beside it",
+    `<w:p>${CONTENTS}${run("Costs")}</w:p><w:tbl/><w:p>${FIELD_END}${run("x")}</w:p>`,
+    { paragraph: 1, delete: true },
+    `<w:p>${CONTENTS}${run("Costs")}</w:p><w:tbl/><w:p>${FIELD_END}</w:p>`,
   ],
   [
     "a new paragraph looks like another one when that is asked for",
@@ -227,6 +255,12 @@ const tracked: typeof silent = [
     `<w:p>${run("One", BOLD)}<w:del w:id="5"><w:r><w:delText>x</w:delText></w:r></w:del>${run("Two")}</w:p>`,
     { paragraph: 0, delete: true },
     `<w:p>${mark("del", 1003)}${removed(1001, "One", BOLD)}<w:del w:id="5"><w:r><w:delText>x</w:delText></w:r></w:del>${removed(1002, "Two")}</w:p>`,
+  ],
+  [
+    "the first line of a table of contents, which stays one when that is accepted",
+    `<w:p>${CONTENTS}${run("Costs")}</w:p><w:p>${FIELD_END}</w:p>`,
+    { paragraph: 0, delete: true },
+    `<w:p>${CONTENTS}${removed(1001, "Costs")}</w:p><w:p>${FIELD_END}</w:p>`,
   ],
 ]
 

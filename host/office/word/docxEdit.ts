@@ -1,12 +1,23 @@
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
-import { changed, type Draft, draftOf, draftText, isLast, isRequired, type Place, placesOf } from "./draft.ts"
+import {
+  areBeside,
+  changed,
+  type Draft,
+  draftOf,
+  draftText,
+  isLast,
+  isRequired,
+  type Place,
+  placesOf,
+} from "./draft.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
 import { numbersOf } from "./numbers.ts"
 import { AUX_PART_RE, DOC_PART, openPackage, PackageTexts } from "./package.ts"
 import { parsePart, SECTION_END } from "./paragraphs.ts"
 import { planReplace } from "./replacement.ts"
 import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
+import type { Splice } from "./splices.ts"
 import { styleBelow } from "./styles.ts"
 import { planUnitEdits, textIn } from "./unitEdits.ts"
 import { findRanges, type TextRange } from "./wording.ts"
@@ -95,7 +106,7 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
   const { label, revision, texts } = editing
   const places = placesOf(draft)
   if (edit.delete === true)
-    return deleteParagraph(draft, choose(places, edit.paragraph, label, "a paragraph delete"), editing)
+    return deleteParagraph(draft, places, choose(places, edit.paragraph, label, "a paragraph delete"), editing)
   const op = (["insert_after", "insert_before"] as const).find((name) => typeof edit[name] === "string")
   if (!op) return replaceWording(draft, places, edit, editing)
 
@@ -135,21 +146,43 @@ function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts:
   return found ? modelAt(draft, found) : modelOfStyle(place.paragraph, below.style)
 }
 
-function deleteParagraph(draft: Draft, place: Place, { revision, note }: Editing): Edited {
-  const tracked = revision.tracked && !place.paragraph.selfClosed
-  const endsSection = place.paragraph.holds.has(SECTION_END)
-  const leavesEmpty = endsSection || isRequired(draft, place)
-  if (leavesEmpty && (endsSection || !tracked))
-    note(
-      `paragraph ${place.index} is now empty; it stays, since ${endsSection ? "it ends a section" : "nothing else stands in its place"}`,
-    )
-  const edited = changed(draft, place, (xml, paragraph) => {
-    if (tracked) return planTrackedParagraphDelete(xml, paragraph, revision)
-    const { start, end, pPr } = paragraph
-    return [{ start, end, text: leavesEmpty ? `<w:p>${pPr ? xml.slice(pPr.start, pPr.end) : ""}</w:p>` : "" }]
+/**
+ * The end of a section stays with its paragraph. The start or end of a field that goes on in other paragraphs, as a table
+ * of contents does, moves to the one beside it, so that the field is whole until its last paragraph goes.
+ */
+function deleteParagraph(draft: Draft, places: readonly Place[], place: Place, { revision, note }: Editing): Edited {
+  const { selfClosed, holds, fieldStarts, fieldEnds } = place.paragraph
+  const tracked = revision.tracked && !selfClosed
+  const [before, after] = [places[place.index - 1], places[place.index + 1]]
+  const cannotMove = (marks: readonly unknown[], first?: Place, second?: Place): boolean =>
+    marks.length > 0 && (tracked || !areBeside(draft, first, second))
+  const keepsField = cannotMove(fieldStarts, place, after) || cannotMove(fieldEnds, before, place)
+  const reason =
+    (holds.has(SECTION_END) && "it ends a section") ||
+    (keepsField && "a field, such as a table of contents, begins or ends there") ||
+    (!tracked && isRequired(draft, place) && "nothing else stands in its place")
+  if (reason) note(`paragraph ${place.index} is now empty; it stays, since ${reason}`)
+  if (tracked) {
+    const edited = changed(draft, place, (xml, paragraph) => planTrackedParagraphDelete(xml, paragraph, revision))
+    return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
+  }
+
+  const { xml: source } = draft[place.stretch]!
+  const [starts, ends] = [fieldStarts, fieldEnds].map((marks) =>
+    marks.map(({ start, end }) => `<w:r>${source.slice(start, end)}</w:r>`).join(""),
+  )
+  let edited = draft
+  if (starts && !reason)
+    edited = changed(edited, after!, (_, { pPr, innerStart }) => insertion(pPr?.end ?? innerStart, starts))
+  edited = changed(edited, place, (xml, { start, end, pPr }) => {
+    const properties = pPr ? xml.slice(pPr.start, pPr.end) : ""
+    return [{ start, end, text: reason ? `<w:p>${properties}${ends}${starts}</w:p>` : "" }]
   })
+  if (ends && !reason) edited = changed(edited, before!, (_, { end }) => insertion(end - "</w:p>".length, ends))
   return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
 }
+
+const insertion = (at: number, text: string): Splice[] => [{ start: at, end: at, text }]
 
 function choose(places: readonly Place[], given: number | undefined, label: string, why: string): Place {
   const found = given === undefined || given === null ? undefined : places[Number(given)]

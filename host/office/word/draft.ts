@@ -29,10 +29,9 @@ export interface Place {
 
 export function draftOf(xml: string, { paragraphs, units }: WordPart): Draft {
   const draft: Stretch[] = []
-  const controls = units.filter(({ kind }) => kind === "control").sort((a, b) => a.start - b.start || b.end - a.end)
+  const controls = units.filter(({ kind }) => kind === "control")
   let control = 0
   let unit = 0
-  const byStart = [...units].sort((a, b) => a.start - b.start)
   let at = 0
   for (const [index, paragraph] of paragraphs.entries()) {
     if (paragraph.start < at) continue
@@ -41,12 +40,12 @@ export function draftOf(xml: string, { paragraphs, units }: WordPart): Draft {
     const { start, end } = around && around.start < paragraph.start ? around : paragraph
     let next = index + 1
     while ((paragraphs[next]?.start ?? end) < end) next++
-    while ((byStart[unit]?.start ?? start) < start) unit++
+    while ((units[unit]?.start ?? start) < start) unit++
     const from = unit
-    while ((byStart[unit]?.start ?? end) < end) unit++
+    while ((units[unit]?.start ?? end) < end) unit++
     const none = { xml, paragraphs: [], units: [] }
     draft.push({ ...none, start: at, end: start })
-    draft.push({ xml, start, end, paragraphs: paragraphs.slice(index, next), units: byStart.slice(from, unit) })
+    draft.push({ xml, start, end, paragraphs: paragraphs.slice(index, next), units: units.slice(from, unit) })
     at = end
   }
   return [...draft, { xml, start: at, end: xml.length, paragraphs: [], units: [] }]
@@ -84,6 +83,7 @@ export const draftText = (draft: Draft): string => draft.map(textOf).join("")
 // Markers between paragraphs are short, so what decides stands near.
 const NEAR = 2000
 const MARKERS = "(?:\\s|<w:(?:bookmark|comment|move|perm|proof)[^>]*>)*"
+const ONLY_MARKERS = new RegExp(`^${MARKERS}$`)
 const CELL_END = new RegExp(`^${MARKERS}</w:(?:tc|txbxContent|sdtContent)>`)
 const TEXT_END = new RegExp(`^${MARKERS}(?:</w:(?:tc|txbxContent|body)>|<w:sectPr[\\s>])`)
 const PARAGRAPH_BEFORE = new RegExp(`(?:</w:p>|<w:p(?:\\s[^>]*)?/>)${MARKERS}$`)
@@ -94,6 +94,17 @@ export const isRequired = (draft: Draft, place: Place): boolean =>
 
 /** Whether nothing follows the paragraph in its cell, its text box or the document. */
 export const isLast = (draft: Draft, place: Place): boolean => TEXT_END.test(textAfter(draft, place))
+
+/** Whether one paragraph follows the other at once, and both have room for more. */
+export function areBeside(draft: Draft, first: Place | undefined, second: Place | undefined): boolean {
+  if (!first || !second || first.paragraph.selfClosed || second.paragraph.selfClosed) return false
+  const between = draft.slice(first.stretch, second.stretch + 1).map(({ xml, start, end }, index, { length }) => {
+    const from = index === 0 ? first.paragraph.end : start
+    const to = index === length - 1 ? second.paragraph.start : end
+    return from <= to ? xml.slice(from, to) : "within"
+  })
+  return ONLY_MARKERS.test(between.join(""))
+}
 
 function textBefore(draft: Draft, { stretch, paragraph }: Place): string {
   const { xml, start } = draft[stretch]!

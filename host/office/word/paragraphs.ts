@@ -1,6 +1,6 @@
 import { xmlDecode } from "../xml.ts"
 import { findCloseIdx, scanTags, type Tag } from "./tags.ts"
-import { type Unit, unitsIn } from "./units.ts"
+import { type Extent, extentOf, FIELD_STEP, type Unit, unitsIn } from "./units.ts"
 
 // A Word document is never written anew. Its text is modelled as places in the markup, and an edit replaces what stands
 // between two of them, so that everything else stays as it was, to the byte.
@@ -32,6 +32,10 @@ export interface Paragraph {
   readonly text: string
   /** What people see in it besides its text, such as a picture; and whether it ends a section. */
   readonly holds: ReadonlySet<string>
+  /** What ends a field that begins in an earlier paragraph, as a table of contents does. */
+  readonly fieldEnds: readonly Extent[]
+  /** What begins one that ends in a later paragraph. */
+  readonly fieldStarts: readonly Extent[]
   readonly segments: readonly Segment[]
   readonly runs: readonly Run[]
   /** An empty-element paragraph. */
@@ -80,6 +84,9 @@ const GAP_CHARS: Readonly<Record<string, string>> = {
   "w:noBreakHyphen": "-",
 }
 
+/** Struck out as a tracked change, which somebody may still reject. */
+export const DELETION = "tracked-deletion"
+
 /** What is seen though it is no text. */
 const VISIBLE: Readonly<Record<string, string>> = {
   "w:drawing": "picture",
@@ -89,6 +96,7 @@ const VISIBLE: Readonly<Record<string, string>> = {
   "m:oMath": "formula",
   "w:sym": "symbol",
   "w:fldChar": "field",
+  "w:delText": DELETION,
 }
 export const SECTION_END = "section-end"
 
@@ -104,6 +112,10 @@ interface OpenParagraph extends FinishedParagraph {
   segments: Segment[]
   /** Runs can hold others, as in the readings above Asian characters. */
   openRuns: Draft<Run>[]
+  /** Of the fields that aren't whole yet. */
+  fieldMarks: Extent[]
+  /** Where among them the marks of each open field begin. */
+  openFields: number[]
 }
 
 export function parsePart(xml: string): WordPart {
@@ -168,7 +180,7 @@ export function parsePart(xml: string): WordPart {
         continue
       }
     }
-    if (paragraph && VISIBLE[name] && deletionDepth === 0) paragraph.holds.add(VISIBLE[name])
+    if (paragraph && VISIBLE[name]) paragraph.holds.add(deletionDepth > 0 ? DELETION : VISIBLE[name])
     if (paragraph) at += takeElement(paragraph, xml, tags, at, deletionDepth > 0)
   }
 
@@ -225,6 +237,17 @@ function takeElement(
     }
     case "w:delText":
       return selfClosing ? 0 : 1
+    case "w:instrText":
+    case "w:fldChar": {
+      if (isDeleted) return 0
+      const { fieldMarks, openFields } = paragraph
+      const step = FIELD_STEP.exec(xml.slice(tag.start, tag.end))?.[1]
+      if (step === "begin") openFields.push(fieldMarks.length)
+      const start = step === "end" ? openFields.pop() : undefined
+      if (start === undefined) fieldMarks.push(extentOf(tags, at))
+      else fieldMarks.length = start
+      return 0
+    }
     default: {
       const character = GAP_CHARS[name]
       if (!character || paragraph.openRuns.length === 0) return 0
@@ -249,17 +272,22 @@ function begin(tag: Tag, inTable: boolean): OpenParagraph {
     inTable,
     text: "",
     holds: new Set(),
+    fieldEnds: [],
+    fieldStarts: [],
     segments: [],
     runs: [],
     openRuns: [],
+    fieldMarks: [],
+    openFields: [],
     selfClosed: tag.selfClosing,
     copies: [],
   }
 }
 
-function finish({ openRuns, ...paragraph }: OpenParagraph, end: number): FinishedParagraph {
+function finish({ openRuns, fieldMarks, openFields, ...paragraph }: OpenParagraph, end: number): FinishedParagraph {
   for (const run of openRuns) run.end = end
-  return { ...paragraph, end }
+  const firstStart = openFields[0] ?? fieldMarks.length
+  return { ...paragraph, end, fieldEnds: fieldMarks.slice(0, firstStart), fieldStarts: fieldMarks.slice(firstStart) }
 }
 
 function addSegment(

@@ -10,7 +10,7 @@ test("a document is shown by paragraphs, with their numbers and what they are", 
   const [facts, , , ...rows] = readDocx(agreement, { offset: 2.9, limit: 4 }).split("\n")
   assert.equal(
     facts,
-    "Word document: 14 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (not addressable here) · Track Changes is on",
+    "Word document: 14 paragraphs · 1 table · 2 tracked revision(s) already in the document · 1 comment anchor(s) · 3 header/footer/notes part(s) (without numbers; edit_docx changes their words by `find`) · Track Changes is on",
   )
   assert.deepEqual(rows, [
     '2\t[Normal list·L0 "1."] The fee is 1,200 a month.',
@@ -32,6 +32,7 @@ test("only what is empty is called so", () => {
     '<w:p><w:r><w:br w:type="page"/></w:r></w:p>',
     '<w:p><w:pPr><w:pBdr><w:bottom w:val="single"/></w:pBdr></w:pPr></w:p>',
     "<w:p><w:r><w:t>See </w:t><w:pict/></w:r></w:p>",
+    "<w:p><w:del><w:r><w:delText>Old</w:delText></w:r></w:del></w:p>",
   ]
   const document = writeZip([pack("word/document.xml", Buffer.from(`<w:body>${paragraphs.join("")}</w:body>`))])
   assert.deepEqual(readDocx(document).split("\n").slice(3), [
@@ -41,6 +42,7 @@ test("only what is empty is called so", () => {
     "3\t[page-break] (no text)",
     "4\t[line] (no text)",
     "5\t[picture] See ",
+    "6\t[tracked-deletion] (no text)",
   ])
 })
 

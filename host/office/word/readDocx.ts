@@ -2,7 +2,7 @@ import { countOf } from "../../../common/countOf.ts"
 import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
 import { numbersOf } from "./numbers.ts"
 import { AUX_PART_RE, openPackage, PackageTexts, readPart } from "./package.ts"
-import { type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
+import { DELETION, type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 import { isTracking } from "./revisions.ts"
 
 const READ_DEFAULT = 400
@@ -53,7 +53,8 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
     tableCount > 0 && countOf(tableCount, "table"),
     revisions > 0 && `${revisions} tracked revision(s) already in the document`,
     commentRefs > 0 && `${commentRefs} comment anchor(s)`,
-    otherParts > 0 && `${otherParts} header/footer/notes part(s) (not addressable here)`,
+    otherParts > 0 &&
+      `${otherParts} header/footer/notes part(s) (without numbers; edit_docx changes their words by \`find\`)`,
     isTracking(texts) && "Track Changes is on",
   ]
     .filter(Boolean)
@@ -61,7 +62,7 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
 }
 
 // Beside a text they are part of its looks.
-const QUIET = new Set(["field", "line"])
+const QUIET = new Set(["field", "line", DELETION])
 
 function rowOf(
   { style, listLevel, inTable, text, holds }: Paragraph,

@@ -59,19 +59,21 @@ export function markParagraphMark(pPrXml: string, marker: string): string {
 export function planTrackedParagraphDelete(xml: string, paragraph: Paragraph, revision: Revision): Splice[] {
   const splices: Splice[] = []
   let deletedTo = 0
+  const edges = [...paragraph.fieldEnds, ...paragraph.fieldStarts]
+  const staying = paragraph.runs.filter((run) => edges.some(({ start }) => run.start < start && start < run.end))
   for (const run of paragraph.runs) {
     // Runs within a run go with it, and nobody deletes what is deleted.
-    if (run.isDeleted || run.start < deletedTo) continue
+    if (run.isDeleted || run.start < deletedTo || staying.includes(run)) continue
     splices.push({ start: run.start, end: run.start, text: `${revisionTag("w:del", revision)}>` })
     splices.push({ start: run.end, end: run.end, text: "</w:del>" })
     deletedTo = run.end
   }
   for (const segment of paragraph.segments)
-    if (segment.kind === "t")
+    if (segment.kind === "t" && !staying.some(({ index }) => index === segment.runIdx))
       splices.push({ start: segment.elStart, end: segment.elEnd, text: textToRunXml(segment.text, "w:delText") })
 
-  // With the mark of the paragraph would go the layout of the pages before it.
-  if (paragraph.holds.has(SECTION_END)) return splices
+  // With the mark of the paragraph would go the layout of the pages before it, or the end of a table of contents.
+  if (paragraph.holds.has(SECTION_END) || edges.length > 0) return splices
   const marker = `${revisionTag("w:del", revision)}/>`
   const { start, end } = paragraph.pPr ?? { start: paragraph.innerStart, end: paragraph.innerStart }
   // Properties come first in a paragraph, also where its first run begins at the same place.

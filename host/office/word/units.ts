@@ -1,7 +1,7 @@
 import { xmlDecode } from "../xml.ts"
 import { findCloseIdx, type Tag } from "./tags.ts"
 
-interface Extent {
+export interface Extent {
   readonly start: number
   readonly end: number
 }
@@ -26,10 +26,10 @@ const kinds: Readonly<Record<string, Unit["kind"]>> = {
   "w:sdt": "control",
 }
 
-const FIELD_STEP = /\sw:fldCharType="(\w+)"/
+export const FIELD_STEP = /\sw:fldCharType="(\w+)"/
 const FIELD_CODE = /\sw:instr="([^"]*)"/
 
-/** All of a part, inner ones before those around them. A field over several paragraphs, as a table of contents, is none. */
+/** All of a part, in the order of their starts. A field over several paragraphs, as a table of contents, is none. */
 export function unitsIn(xml: string, tags: readonly Tag[]): Unit[] {
   const units: Unit[] = []
   const open: OpenUnit[] = []
@@ -92,10 +92,10 @@ export function unitsIn(xml: string, tags: readonly Tag[]): Unit[] {
       }
     }
   }
-  return units
+  return units.sort((a, b) => a.start - b.start)
 }
 
-function extentOf(tags: readonly Tag[], at: number): Extent {
+export function extentOf(tags: readonly Tag[], at: number): Extent {
   const { name, start, end } = tags[at]!
   const close = findCloseIdx(tags, at, name)
   return { start, end: close < 0 ? end : tags[close]!.end }

@@ -70,7 +70,7 @@ test("an artifact takes nothing from somebody who writes on, and the way back fr
   await app.waitFor("Back to the chat")
   await app.page("history.back()")
   await app.waitUntil(`!document.querySelector(".phone-sheet")`)
-  await app.waitFor("In blue, please")
+  assert.equal(await app.page(`document.querySelector("textarea").value`), "In blue, please")
   await app.click("Back")
   await app.waitFor("Open a shared chat")
 })

@@ -99,14 +99,15 @@ export async function editPdf(
     refuseMovedWords(editing)
     arrangePages(editing)
     const redactions = await carryOutRedactions(editing)
-    const isAdded = signatures.length > 0 && canBeAdded(document, signatures, edits)
-    const saved = await (isAdded ? appendChanges(bytes, document) : savePdf(document))
+    const isSigned = signatures.length > 0
+    const added = isSigned && canBeAdded(document, signatures, edits) ? await appendChanges(bytes, document) : undefined
+    const saved = added ?? (await savePdf(document))
     await refuseLosses(editing, saved)
     return {
       applied,
       notes: editing.notes,
       document: saved,
-      losesSignature: signatures.length > 0 && !isAdded,
+      losesSignature: isSigned && !added,
       facts: {
         ...redactions,
         redactedStrings: editing.redactedWordings,

@@ -50,3 +50,23 @@ test.each(cases)("a signature and %s", async (_name, rules, edits, isKept) => {
   // What was written anew is no longer signed, so it is simply edited from then on.
   assert.equal((await edit(document, [{ op: "rotate_pages", degrees: 90 }])).losesSignature, isKept)
 })
+
+test.each([
+  ["a table", false],
+  ["streams", true],
+])("what is added behind a signature is found by %s", async (_name, useObjectStreams) => {
+  let file = await signedAgreement([], useObjectStreams)
+  const tick = { op: "set_field", field: "agreed", value: true }
+  // To take it out again brings no new object.
+  for (const one of [mark, answer, tick, { ...tick, value: false }]) {
+    const edited = await edit(file, [one])
+    assert.isFalse(edited.losesSignature)
+    file = Buffer.from(edited.document)
+  }
+  // Beyond the size that a file tells, programs take its objects for missing.
+  const sizes = [...file.toString("latin1").matchAll(/\/Size (\d+)/g)].map(([, size]) => Number(size))
+  assert.deepEqual(
+    sizes,
+    sizes.toSorted((a, b) => a - b),
+  )
+})

@@ -11,6 +11,7 @@ import {
 import { isProtected, loadPdf } from "../document.ts"
 import { textOf } from "../redact/writtenTexts.ts"
 import { containersOf } from "../references.ts"
+import { areFound, kindAt } from "./crossReference.ts"
 import type { PdfEditOp } from "./operation.ts"
 
 const name = PDFName.of
@@ -79,24 +80,31 @@ function rulesOf(signature: PDFDict): Rule[] {
   })
 }
 
-/** The file as it was, to the byte, and behind it what is new or other in the document. */
-export async function appendChanges(bytes: Uint8Array, document: PDFDocument): Promise<Uint8Array> {
+/**
+ * The file as it was, to the byte, and behind it what is new or other in the document; nothing when other programs would
+ * not find that there.
+ */
+export async function appendChanges(bytes: Uint8Array, document: PDFDocument): Promise<Uint8Array | undefined> {
   await document.flush()
   const { context } = document
   const { context: before } = await loadPdf(bytes)
-  const changed = context
-    .enumerateIndirectObjects()
-    .filter(([ref, object]) => !isSame(object, before.lookup(ref)))
-    .map(([ref]) => ref.objectNumber)
-  const { pdfSize, prevStartXRef, useObjectStreams } = context.pdfFileDetails
-  const snapshot = new IncrementalDocumentSnapshot(
-    Number.POSITIVE_INFINITY,
-    new Set(changed),
-    pdfSize,
-    prevStartXRef,
-    context,
+  const changed = new Set(
+    context
+      .enumerateIndirectObjects()
+      .filter(([ref, object]) => !isSame(object, before.lookup(ref)))
+      .map(([ref]) => ref.objectNumber),
   )
-  return Buffer.concat([bytes, await document.saveIncremental(snapshot, { useObjectStreams })])
+  // The library leaves the last object out of the file's size when that is not among them.
+  if (!changed.has(context.largestObjectNumber)) changed.add(context.register(context.obj({})).objectNumber)
+  const { pdfSize, prevStartXRef } = context.pdfFileDetails
+  const kind = kindAt(Buffer.from(bytes), prevStartXRef)
+  if (!kind) return undefined
+  // What has a higher number is written too: the library packs objects into new ones.
+  const last = context.largestObjectNumber
+  const snapshot = new IncrementalDocumentSnapshot(last, changed, pdfSize, prevStartXRef, context)
+  const added = await document.saveIncremental(snapshot, { useObjectStreams: kind === "stream" })
+  const file = Buffer.concat([bytes, added])
+  return areFound(file, changed) ? file : undefined
 }
 
 function isSame(one: PDFObject, other: PDFObject | undefined): boolean {

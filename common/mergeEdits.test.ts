@@ -27,8 +27,20 @@ const cases: readonly [string, Partial<typeof base>, Partial<typeof base>, Parti
     { prompt: "Read the news.\n\nAloud, please" },
     { prompt: "Read the news.\n\nAloud, please" },
   ],
+  [
+    "a paragraph that is being begun stays where it is, before what others have added",
+    { prompt: "Read the news\n\nSources" },
+    { prompt: "Read the news\n\nS" },
+    { prompt: "Read the news\n\nS\n\nSources" },
+  ],
+  [
+    "so do its blank lines alone",
+    { prompt: "Read the news\n\nSources" },
+    { prompt: "Read the news\n\n" },
+    { prompt: "Read the news\n\n\n\nSources" },
+  ],
   ["answers keep their places", { typed: ["Yes", "Blue"] }, { typed: ["", "Red"] }, { typed: ["Yes", "Red"] }],
-  ["a name stays one line", { name: "Minutes" }, { name: "Papers" }, { name: "Minutes Papers" }],
+  ["a name stays one line", { name: "Minutes" }, { name: "Papers" }, { name: "Papers Minutes" }],
   ["two choices: the form shows the saved one", { model: "b" }, { model: "c" }, { model: "b" }],
   [
     "steps are told apart by their ids",
@@ -46,6 +58,11 @@ const cases: readonly [string, Partial<typeof base>, Partial<typeof base>, Parti
 
 test.each(cases)("%s", (_rule, theirs, ours, expected) => {
   expect(mergeEdits(base, { ...base, ...theirs }, { ...base, ...ours })).toEqual({ ...base, ...expected })
+})
+
+test("blank lines that a file has dropped stay in the form", () => {
+  const typed = { ...base, prompt: "Read the news\n\n" }
+  expect(mergeEdits(typed, base, typed)).toEqual(typed)
 })
 
 test("a form says of each of its texts what becomes of it", () => {

@@ -49,6 +49,8 @@ export function mergeEdits<Form extends object>(from: Form, theirs: Form, ours: 
   const names = new Set([...Object.keys(theirs), ...Object.keys(ours)]) as Set<keyof Form & string>
   const merged = [...names].map((name) => {
     const [before, their, our] = [from[name], theirs[name], ours[name]]
+    // Files drop the blank lines around a text, which is nobody's change.
+    if (typeof before === "string" && typeof their === "string" && before.trim() === their.trim()) return [name, our]
     return [name, mergeValues<unknown>(our, their, before, () => mergeField(name, before, their, our))]
   })
   return Object.fromEntries(merged) as Form
@@ -70,14 +72,18 @@ function mergeField(name: string, from: unknown, theirs: unknown, ours: unknown)
 }
 
 function mergeWritten(name: string, from: string, theirs: string, ours: string): string {
-  // Files drop the blank lines around a text, which is nobody's change.
-  if (theirs.trim() === from.trim()) return ours
   // One has gone on from what the other has saved.
-  const [shorter, longer] = theirs.length < ours.length ? [theirs.trimEnd(), ours] : [ours.trimEnd(), theirs]
-  if (shorter.startsWith(from) && longer.startsWith(shorter)) return longer
-  const merged = mergeTexts(from, theirs, ours)
+  const saved = theirs.trimEnd()
+  if (saved.startsWith(from) && ours.startsWith(saved)) return ours
+  if (ours.startsWith(from) && theirs.startsWith(ours) && endsWord(ours, theirs)) return theirs
+  // What is being written here stays where it was begun, before what others have added there.
+  const merged = mergeTexts(from, ours, theirs)
   return lines.has(name) ? merged.replaceAll("\n", " ") : merged
 }
+
+/** What was only begun, a paragraph or a word, may be the beginning of anything. */
+const endsWord = (text: string, longer: string): boolean =>
+  /[^\s][^\p{L}\p{N}]/u.test(longer.slice(text.length - 1, text.length + 1))
 
 interface Listed {
   readonly id: string

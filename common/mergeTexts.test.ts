@@ -11,6 +11,9 @@ const cases: readonly [name: string, theirs: string, ours: string, merged: strin
   ["the same line", "a\nb\ntheirs\nd\ne", "a\nb\nours\nd\ne", "a\nb\ntheirs\nours\nd\ne"],
   ["the same change", "a\nx\nc\nd\ne", "a\nx\nc\nd\ne", "a\nx\nc\nd\ne"],
   ["line ends of another system", "A\r\nb\r\nc\r\nd\r\ne", "a\nb\nc\nd\nE", "A\nb\nc\nd\nE"],
+  ["a new paragraph of each", `${base}\n\ntheirs`, `${base}\n\nours`, `${base}\n\ntheirs\n\nours`],
+  ["a paragraph that was only begun", `${base}\n\ntheirs`, `${base}\n\n`, `${base}\n\ntheirs\n\n`],
+  ["a new line and a new paragraph", `${base}\ntheirs`, `${base}\n\nours`, `${base}\ntheirs\n\nours`],
   ["everything anew", "x", "a\nb\nc\nd\ne\nf", "x\nf"],
 ]
 for (const [name, theirs, ours, merged] of cases) {
@@ -36,3 +39,7 @@ const lineCases: readonly [name: string, theirs: string, ours: string, merged: s
 for (const [name, theirs, ours, merged] of lineCases) {
   test(name, () => assert.equal(mergeTexts(line, theirs, ours), merged))
 }
+
+test("a new paragraph of each between two others", () => {
+  assert.equal(mergeTexts("a\n\nb", "a\n\ntheirs\n\nb", "a\n\nours\n\nb"), "a\n\ntheirs\n\nours\n\nb")
+})

@@ -29,11 +29,25 @@ function mergeLines(before: Parts, theirs: Parts, ours: Parts, onClash: () => vo
     isSameWord = true
     return []
   })
-  // Without the lines that one has added them to, words would make no sense.
-  const isGone = !theirs.join("") || !ours.join("")
-  if (!isSameWord && !isGone) return words.join("").split("\n")
+  // Words make no sense without the lines that they were added to, and two new lines have none in common.
+  const areSameLines = [before, theirs, ours].every((lines) => lines.join("") !== "")
+  if (!isSameWord && areSameLines) return words.join("").split("\n")
   if (before.join("")) onClash()
-  return [...theirs, ...ours.filter((line) => !theirs.includes(line) && !before.includes(line))]
+  const known = new Set([...theirs, ...before])
+  return [...theirs, ...withBlankLines(ours, (line) => !known.has(line))]
+}
+
+/** A blank line goes with the words behind it. The last ones stay: somebody begins a paragraph there. */
+function withBlankLines(lines: Parts, isWanted: (line: string) => boolean): Parts {
+  const wanted: string[] = []
+  let blank: string[] = []
+  for (const line of lines) {
+    blank.push(line)
+    if (!line.trim()) continue
+    if (isWanted(line)) wanted.push(...blank)
+    blank = []
+  }
+  return [...wanted, ...blank]
 }
 
 /** `settle` decides on a place that both have changed, each in a way of their own. */

@@ -68,7 +68,7 @@ test("what only one window has changed stays as it says, and no text is lost", (
   expect(merged.projects).toEqual([project("p:a", { name: "Home", path: "/work" })])
   expect(merged.drafts).toEqual({ both: "Milk\nBeans\nBread", new: "And" })
   expect(merged.activeChatId).toBe("a")
-  expect(merged.unsaved).toEqual({ note: { from: note, now: { name: "Trip", content: "Rope\nTent" } } })
+  expect(merged.unsaved).toEqual({ note: { from: note, now: { name: "Trip", content: "Tent\nRope" } } })
 })
 
 test("a chat that either window has sent to the server counts as sent", () => {

@@ -48,8 +48,7 @@ test("what waits in one window to be sent is no draft in the other one, and is s
 test("a note that takes its time to be saved does not come back as unsaved", async () => {
   await first.page(`void ${store}.setNav("memory")`)
   await first.click("Write the first note")
-  await first.click("Edit note")
-  await first.page(`void document.querySelector(".note-editor textarea").select()`)
+  await first.waitFor(".note-editor")
   await first.type("Bring the tent.")
   await heard()
   // The disk is slow.

@@ -8,6 +8,7 @@ const cases = [
   ["its own line has grown before it", "One\nTwo| three", "One\nAnd two, two| three"],
   ["its own line has grown behind it", "One\nTwo| three", "One\nTwo| or three"],
   ["somebody has gone on at the end", "One\nTwo|", "One\nTwo|\nThree"],
+  ["a paragraph has come behind the one that was begun", "One\n\n|", "One\n\n|\n\nTwo"],
   ["words were dictated behind it", "One\nTwo|", "One\nTwo three|"],
   ["its words are gone", "One\nTwo| three\nFour", "One\n|Four"],
 ] as const

@@ -15,7 +15,8 @@ import { KindLegend } from "./KindLegend.tsx"
 import { MemoryHead, type MemoryMode } from "./MemoryHead.tsx"
 import { NoNotes } from "./NoNotes.tsx"
 import { NoteDrawer } from "./note/NoteDrawer.tsx"
-import { noteKey, noteOfKey } from "./note/noteForm.ts"
+import { noteKey, noteOfKey, PLACEHOLDERS } from "./note/noteForm.ts"
+import { editWhenRead } from "./note/useNote.ts"
 import { ModelNodeCard } from "./personalModel/ModelNodeCard.tsx"
 import { freeNoteName, scopeLabel } from "./shownNotes.ts"
 import { useShownNotes } from "./useShownNotes.ts"
@@ -78,13 +79,16 @@ export function MemoryView() {
     const isOfProject = scope !== "all" && scope !== "global"
     const saved = await save({
       name,
-      content: "Empty note - hit Edit and write it down.",
+      content: PLACEHOLDERS.untitled,
       type: "fact",
       mustBeNew: true,
       scope: isOfProject ? scope : "global",
       ...(isOfProject && { scopeName: scopeLabel(scope, projects, notes) }),
     })
-    if (saved.ok) setSelected(saved.name || name)
+    if (saved.ok) {
+      editWhenRead(saved.name || name)
+      setSelected(saved.name || name)
+    }
     // The list does not show yet what another program has just written.
     else if (saved.error.includes("already exists") && taken.length < 20) await createUntitledNote([...taken, name])
     else pushToast({ kind: "warn", text: saved.error })

@@ -22,6 +22,7 @@ import { NoteEditor } from "./NoteEditor.tsx"
 import { NoteFields, type ProjectName } from "./NoteFields.tsx"
 import { NoteFooter } from "./NoteFooter.tsx"
 import { NoteMarkdown } from "./NoteMarkdown.tsx"
+import { PLACEHOLDERS } from "./noteForm.ts"
 import { editWhenRead, type NoteAccess, useNote } from "./useNote.ts"
 
 interface NoteDrawerProps extends NoteAccess {
@@ -79,7 +80,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
       onConfirm: () =>
         void createNoteAndEdit({
           name: target,
-          content: note ? `Linked from [[${note.name}]].` : "New note.",
+          content: note ? `Linked from [[${note.name}]].` : PLACEHOLDERS.named,
           type: "fact",
           ...(note && { scope: note.scope }),
           ...(note?.scopeName && { scopeName: note.scopeName }),
@@ -133,7 +134,10 @@ export function NoteDrawer(props: NoteDrawerProps) {
             icon={<FilePlus2 className="i" />}
             title={`“${name}” doesn’t exist yet.`}
             action={
-              <Button size="sm" onClick={() => void createNoteAndEdit({ name, content: "New note.", type: "fact" })}>
+              <Button
+                size="sm"
+                onClick={() => void createNoteAndEdit({ name, content: PLACEHOLDERS.named, type: "fact" })}
+              >
                 Create note
               </Button>
             }
@@ -146,7 +150,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
             {!listed && (
               <Notice kind="warn">This note’s file is gone or has another name. Save writes it again.</Notice>
             )}
-            <NoteFields note={form} projects={projects} onSave={(change) => void saveNoteFields(change)} />
+            <NoteFields note={form} projects={projects} onSave={(change) => void saveNoteFields(change, true)} />
             <section>
               <SectionLabel>Note</SectionLabel>
               {!isEditing ? (

@@ -1,8 +1,9 @@
-import { type KeyboardEvent, useRef, useState } from "react"
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import { Button, NamedIcon, TextBox } from "../../kit/index.ts"
 import { rewriteBox } from "../../kit/rewriteBox.ts"
+import { PLACEHOLDERS } from "./noteForm.ts"
 import { completeWikilink, suggestNotes, type WikilinkQuery, wikilinkQuery } from "./wikilinkQuery.ts"
 
 interface NoteEditorProps {
@@ -23,6 +24,12 @@ export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: N
   const [chosen, setChosen] = useState(0)
   const suggestions = query ? suggestNotes(query.text, notes, name) : []
   const marked = Math.min(chosen, suggestions.length - 1)
+
+  // The first word takes the place of what only asks for it.
+  useLayoutEffect(() => {
+    const { current } = box
+    if (Object.values<string>(PLACEHOLDERS).includes(current!.value)) current!.select()
+  }, [])
 
   const look = ({ value, selectionStart }: HTMLTextAreaElement) => {
     setQuery(wikilinkQuery(value, selectionStart))

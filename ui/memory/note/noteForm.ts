@@ -18,6 +18,9 @@ export interface NoteForm {
 
 export const emptyNote: NoteForm = { name: "", content: "", type: "fact", scope: "global", tags: [], pinned: false }
 
+/** What new notes say until somebody writes in them. */
+export const PLACEHOLDERS = { untitled: "Empty note - hit Edit and write it down.", named: "New note." } as const
+
 export function noteForm(note: FullNote): NoteForm {
   const { name, content, type, scope, scopeName, tags, pinned, artifactId, sourceChatId } = note
   return {

@@ -77,7 +77,7 @@ export function useNote(name: string, listed: MemoryNote | undefined, { vaultId,
     readAgain()
   }, [listed, readAgain])
 
-  const saveNow = async (fields: NoteChange): Promise<SaveAnswer> => {
+  const saveNow = async (fields: NoteChange, isGoingOn: boolean): Promise<SaveAnswer> => {
     const { note: shown, onRead: read, onSave: write } = latest.current
     if (!shown) return { ok: false, error: "" }
     const onDisk = (await read(storedName.current)) ?? shown
@@ -95,7 +95,9 @@ export function useNote(name: string, listed: MemoryNote | undefined, { vaultId,
         return null
       }
       storedName.current = answer.name || input.name
-      const written = { ...input, name: storedName.current }
+      // A paragraph that was only begun stays in the form: the file knows nothing of blank lines at the end.
+      const content = isGoingOn ? input.content.replace(/\n+$/, "") : input.content
+      const written = { ...input, content, name: storedName.current }
       // Before the form lets go of the text, which would otherwise show the one from before for a moment.
       flushSync(() => setNote({ ...onDisk, ...written, pinned: written.pinned || undefined }))
       setError(null)
@@ -119,8 +121,9 @@ export function useNote(name: string, listed: MemoryNote | undefined, { vaultId,
     closeEditor: () => setIsOpened(false),
     discard,
     readAgain,
-    saveNoteFields(fields: NoteChange = () => ({})): Promise<SaveAnswer> {
-      const answer = lastSave.current.then(() => saveNow(fields))
+    /** `isGoingOn`: the text is still being written, as beside a tag that is set. */
+    saveNoteFields(fields: NoteChange = () => ({}), isGoingOn = false): Promise<SaveAnswer> {
+      const answer = lastSave.current.then(() => saveNow(fields, isGoingOn))
       lastSave.current = answer.catch(() => {})
       return answer
     },

@@ -1,6 +1,7 @@
 import { assert, test } from "vitest"
 import { htmlArtifactKey, reactArtifactKey } from "./artifactKeys.ts"
 import { atBodyEnd, atBodyStart, atHeadStart } from "./docInject.ts"
+import { withoutData } from "./frame/inspector/withoutData.ts"
 import { accentRgbTriple, docPlaceholderHtml, previewHtml } from "./previewPages.ts"
 
 test("artifacts keep their keys, and no data is not the same as null", () => {
@@ -46,6 +47,12 @@ test("a Hebrew document has its lists and tables on the right, and foreign parag
   assert.include(page, '<p data-pmr-line="2-3">Docker הוא')
   assert.include(page, '<p data-pmr-line="4-5" dir="ltr">Plain <em>')
   assert.include(previewHtml("markdown", "Plain, שלום"), '<main class="pmr-doc-page"><p data-pmr-line="0-1">')
+})
+
+test("a section is told by its words, not by the data of its pictures", () => {
+  const section = (data: string) =>
+    `<section style="background: url(data:image/gif;base64,${data})">Sleeps four</section>`
+  assert.equal(withoutData(section("A".repeat(100_000))), section("…"))
 })
 
 test("an accent that cannot be read is the first one", () => {

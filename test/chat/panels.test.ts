@@ -34,6 +34,7 @@ export default function App({ data }: Props) {
 const cited = `Here:
 \`\`\`html
 <!doctype html><a href="http://127.0.0.1:9/source" style="position: fixed; inset: 0">Source</a>
+<script>pmr.ready().then(() => pmr.data.list("notes")).catch(({ message }) => parent.postMessage({ said: message }, "*"))</script>
 \`\`\``
 
 let app: App
@@ -77,6 +78,8 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
 
 test("a web link in a page that the model wrote opens outside", async () => {
   await app.page(`${store}.sendMessage("Cite it", ${store}.activeChatId), 1`)
+  // What only the Library offers says so before anything is typed.
+  await app.waitUntil(`String(window.said).includes("Open in Library")`, 15_000)
   // It answers presses once it has loaded.
   const opened = () => app.click(".side-panel iframe").then(() => app.opened())
   await expect.poll(opened).toContain("http://127.0.0.1:9/source")

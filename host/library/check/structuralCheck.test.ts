@@ -27,6 +27,10 @@ const pages: [string, string[]][] = [
     `${filler}<a href="https://a.example">x</a><!-- <img src="https://b.example"> --><img src="data:image/png;base64,"><script src="pmr-doc://lib/x.js"></script>`,
     [],
   ],
+  [
+    `${filler}<a href="about.html#us">About</a><a href="#menu">Menu</a><a href="https://a.example/b.html">b</a>`,
+    ["the link to about.html#us leads nowhere; put that page into the same file"],
+  ],
   [`${filler}<script src="./app.js"></script>`, ["the script ./app.js cannot be loaded; put it into the file"]],
   [
     `${filler}<script type="module">import a from "https://esm.example/a"; await import('https://esm.example/b')</script>`,

@@ -35,6 +35,10 @@ function htmlWarnings(html: string): string[] {
       .map(({ attributes }) => attributes.src?.trim() ?? "")
       .filter((address) => address && !isRemote(address) && !/^(?:data|blob|pmr-doc):/i.test(address))
       .map((address) => `the script ${address} cannot be loaded; put it into the file`),
+    elementsOf(root)
+      .map(({ name, attributes }) => (name === "a" ? (attributes.href ?? "") : ""))
+      .filter((address) => /^(?![a-z]+:|\/\/|#)[^?#]+\.html?(?:$|[?#])/i.test(address.trim()))
+      .map((address) => `the link to ${address} leads nowhere; put that page into the same file`),
     code.flatMap(remoteImports).map((address) => `the import of ${address} will be blocked`),
     code.flatMap(networkCalls).map((name) => `${name} will be blocked; use the document API \`pmr\``),
     code.flatMap(workers).map((name) => `${name} will be blocked`),

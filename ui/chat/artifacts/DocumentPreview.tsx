@@ -8,9 +8,15 @@ import { FailedState, LoadingState } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 import { PageFrame } from "./PageFrame.tsx"
+import type { FrameAnswer } from "./useFrameCalls.ts"
+
+interface DocumentPreviewProps {
+  artifact: ChatArtifact
+  answer?: FrameAnswer
+}
 
 /** A document that an answer has made: from the Library, or from the account's cloud. */
-export function DocumentPreview({ artifact }: { artifact: ChatArtifact }) {
+export function DocumentPreview({ artifact, answer }: DocumentPreviewProps) {
   const { docId = "", title } = artifact
   const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
   const accent = useAppStore((state) => state.settings.accent)
@@ -23,7 +29,7 @@ export function DocumentPreview({ artifact }: { artifact: ChatArtifact }) {
   }
   const address = libraryDocUrl(docId, { accentRgb: accentRgbTriple(accent), v: version })
   if (!address) return <p className="not-shown">This document opens in the Library.</p>
-  return <PageFrame title={title} address={address} />
+  return <PageFrame title={title} address={address} {...(answer && { answer })} />
 }
 
 function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title } }: { artifact: ChatArtifact }) {

@@ -17,7 +17,8 @@ interface PageFrameProps {
   onLoad?: () => void
 }
 
-const RIGHTS = "allow-scripts allow-downloads allow-modals allow-forms"
+/** Of all frames, also of those whose page has no origin. */
+export const PAGE_RIGHTS = "allow-scripts allow-downloads allow-modals allow-forms"
 
 /**
  * The one frame for all pages and components that were written for the user. It is as large as its place and scrolls
@@ -42,7 +43,7 @@ export function PageFrame(props: PageFrameProps) {
       ref={frame}
       title={title}
       // The host gives each page an origin of its own. Any other would share the application's, and so gets none.
-      sandbox={address?.startsWith("pmr-doc:") ? `${RIGHTS} allow-same-origin` : RIGHTS}
+      sandbox={address?.startsWith("pmr-doc:") ? `${PAGE_RIGHTS} allow-same-origin` : PAGE_RIGHTS}
       allow="clipboard-write; fullscreen"
       {...(address === null ? { srcDoc: page } : { src: address })}
       style={style}

@@ -4,6 +4,7 @@ import { atHeadStart } from "../../../common/documents/docInject.ts"
 import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../common/documents/previewPages.ts"
 import { isFileKind } from "../../../common/fileKinds.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import { PAGE_RIGHTS } from "../../chat/artifacts/PageFrame.tsx"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import { cx } from "../../kit/index.ts"
 import { LoadingPane } from "../kit/index.ts"
@@ -25,7 +26,7 @@ const FOLLOW_LINKS = `<script>addEventListener("click", (event) => {
   place?.scrollIntoView()
 })</script>`
 
-/** Others may have written the page: it runs its scripts in a frame without any rights, and reaches nothing outside. */
+/** Others may have written the page: it runs without an origin, and reaches nothing outside. */
 export function DocumentPage({ document, onLink }: DocumentPageProps) {
   const frame = useRef<HTMLIFrameElement>(null)
   const page = useMemo(() => {
@@ -44,7 +45,7 @@ export function DocumentPage({ document, onLink }: DocumentPageProps) {
       className={cx("phone-document", { dark: document.doc_kind === "markdown" || isFileKind(document.doc_kind) })}
       title={document.title}
       srcDoc={page}
-      sandbox="allow-scripts"
+      sandbox={PAGE_RIGHTS}
     />
   )
 }

@@ -1,6 +1,9 @@
 import { ExternalLink } from "lucide-react"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { DocumentPreview } from "../../chat/artifacts/DocumentPreview.tsx"
+import { useDocumentAnswer } from "../../library/viewer/useDocumentAnswer.ts"
+import { useDocumentConsent } from "../../library/viewer/useDocumentConsent.tsx"
 import { useAppStore } from "../../state/store.ts"
 import { MobileHeader, MobileIconButton } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
@@ -8,11 +11,16 @@ import { docKindLabel } from "./documentLabels.tsx"
 
 /** A document of this computer's Library, to read. */
 export function MobileLibraryDocScreen({ docId }: { docId: string }) {
-  const { pop } = useMobileNav()
   const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
+  return entry && <LibraryDocument entry={entry} />
+}
+
+function LibraryDocument({ entry }: { entry: LibraryEntry }) {
+  const { pop } = useMobileNav()
   const openExternal = getBridge()?.library?.openExternal
-  if (!entry) return null
-  const { title, kind } = entry
+  const { id: docId, title, kind } = entry
+  const [consentDialog, consent] = useDocumentConsent(entry, 0)
+  const answer = useDocumentAnswer(docId, consent)
   const artifact = {
     id: docId,
     docId,
@@ -38,8 +46,9 @@ export function MobileLibraryDocScreen({ docId }: { docId: string }) {
         }
       />
       <div className="phone-document">
-        <DocumentPreview artifact={artifact} />
+        <DocumentPreview artifact={artifact} answer={answer} />
       </div>
+      {consentDialog}
     </div>
   )
 }

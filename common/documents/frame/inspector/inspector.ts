@@ -10,6 +10,7 @@ import { hideHighlight, highlight, highlighted } from "./highlight.ts"
 import { findMarksAgain, renderMarks, schedulePosition } from "./marks.ts"
 import { patchPage } from "./morph.ts"
 import { cssPath, labelFor, sectionAround } from "./sections.ts"
+import { withoutData } from "./withoutData.ts"
 
 const HOVER_REPORT_MS = 90
 const DISMISS_MS = 60
@@ -116,12 +117,9 @@ function pick(event: MouseEvent): void {
     rect: { x, y, w: width, h: height },
     path: cssPath(section),
     label: labelFor(section),
-    html: markupOf(section).slice(0, MAX_HTML_CHARS),
+    html: withoutData(section.outerHTML).slice(0, MAX_HTML_CHARS),
   })
 }
-
-/** The data of its pictures would take the place of its words. */
-const markupOf = (section: Element) => section.outerHTML.replace(/(\bdata:[^,"'\s]{1,80},)[^"'()\s<>]{80,}/g, "$1…")
 
 /** What was picked is no longer where the viewer asks about it. */
 function onMove(): void {

@@ -8,6 +8,8 @@ export interface RunState {
   readonly variables: Readonly<Record<string, string>>
   /** What the user said since the last step began; the next one reads it. */
   readonly notes: readonly string[]
+  /** The schedule started it, or the first of its rounds. */
+  readonly isScheduled: boolean
 }
 
 export interface Run {

@@ -10,7 +10,7 @@ import { logDefect } from "./defects.ts"
 import type { Models } from "./models.ts"
 import type { Presence } from "./presence.ts"
 import { afterStep, finished, mayGoOn, type Run, started, stepName, writtenBefore } from "./runRules.ts"
-import { queueRun, runById, runsWhere, type StoredRun, saveRun } from "./runs.ts"
+import { hasScheduledRun, queueRun, runById, runsWhere, type StoredRun, saveRun } from "./runs.ts"
 import { runStep, StepEnded } from "./stepAgent.ts"
 
 interface RunnerPlace {
@@ -36,11 +36,13 @@ export class Runner {
     this.#place = place
   }
 
-  /** Looks for what can go on. Called after every change, once it is stored. */
+  /** Looks for what is due and what can go on. Called by the clock, and after every change once it is stored. */
   wake(): void {
     setImmediate(() => {
       try {
-        if (this.#shift) this.#advance(this.#shift.signal)
+        if (!this.#shift) return
+        this.#startDue()
+        this.#advance(this.#shift.signal)
       } catch (error) {
         // The clock wakes it again.
         logDefect("The start of a run", error)
@@ -53,18 +55,23 @@ export class Runner {
     return this.#working.has(run)
   }
 
-  /** Starts what is due. What was missed while nothing ran is made up by one run. */
-  tick(): void {
+  /**
+   * Starts what is due, once the run that the schedule started before is over: it may take long, or wait for the user all
+   * night. What was missed meanwhile, or while nothing ran, is made up by one run.
+   */
+  #startDue(): void {
     const { db } = this.#place
     const now = this.#place.now()
     db.transaction(() => {
       for (const automation of automationsWhere(db, "enabled and next_run_at is not null")) {
         const next_run_at = nextRunByTheClock(automation.fields, automation.next_run_at!, now)
-        if (next_run_at <= now) this.#start(automation, now)
-        else if (next_run_at !== automation.next_run_at) db.update("automations", automation.id, { next_run_at })
+        if (next_run_at <= now) {
+          if (!hasScheduledRun(db, automation.id)) this.#start(automation, now)
+        } else if (next_run_at !== automation.next_run_at) {
+          db.update("automations", automation.id, { next_run_at })
+        }
       }
     })
-    this.wake()
   }
 
   begin(): void {
@@ -80,12 +87,8 @@ export class Runner {
 
   #start(automation: Automation, now: number): void {
     const { db } = this.#place
-    const isOnce = automation.fields.schedule_type === "once"
-    // Runs that take longer than the time between two, or wait for the user all night, must not leave a growing queue.
-    if (isOnce || runsWhere(db, "automation = ? and status in ('queued', 'waiting')", automation.id).length === 0) {
-      queueRun(db, automation, { trigger_reason: "schedule", iteration: 1, input: "" }, now)
-    }
-    if (isOnce) {
+    queueRun(db, automation, { trigger_reason: "schedule", iteration: 1, input: "", isScheduled: true }, now)
+    if (automation.fields.schedule_type === "once") {
       // Nobody has paused it, so a loop that begins with this run goes on.
       db.update("automations", automation.id, { enabled: 0, next_run_at: null, updated_at: now })
     } else {
@@ -246,7 +249,8 @@ export class Runner {
     if (!current) return
     // A round beyond the limit is queued too: it ends at once, and the list of runs says why the loop is over.
     if (current.paused_at >= Date.parse(progress.created_at) && !limitRefusal(db, id)) return
-    const start = { trigger_reason: "loop", iteration: progress.iteration + 1, input: state.previous } as const
+    const { previous: input, isScheduled } = state
+    const start = { trigger_reason: "loop", iteration: progress.iteration + 1, input, isScheduled } as const
     const next = queueRun(db, current, start, now())
     // Going on would cost money. Like the limit, it says so in the list of runs.
     if (problem) saveRun(db, { ...runById(db, next.id)!, progress: finished(next, "failed", this.#at(), problem) })

@@ -36,6 +36,14 @@ export function listedRuns(db: Database, automation: string, isActive: boolean):
 
 export const runById = (db: Database, id: string): StoredRun | null => runsWhere(db, "id = ?", id)[0] ?? null
 
+/** Whether a run that the schedule started, or a further round of it, is not over yet. */
+export const hasScheduledRun = (db: Database, automation: string): boolean =>
+  db.one(
+    `select id from runs where automation = ? and status in ('queued', 'running', 'waiting')
+      and json_extract(state, '$.isScheduled') limit 1`,
+    automation,
+  ) !== undefined
+
 export function saveRun(db: Database, { progress, state }: Run): void {
   const { id, status } = progress
   db.update("runs", id, { status, progress: JSON.stringify(progress), state: JSON.stringify(state) })
@@ -44,10 +52,10 @@ export function saveRun(db: Database, { progress, state }: Run): void {
 export function queueRun(
   db: Database,
   automation: Automation,
-  start: Pick<CloudRunProgress, "trigger_reason" | "iteration"> & { readonly input: string },
+  start: Pick<CloudRunProgress, "trigger_reason" | "iteration"> & Pick<RunState, "input" | "isScheduled">,
   now: number,
 ): CloudRunProgress {
-  const { input, ...reason } = start
+  const { input, isScheduled, ...reason } = start
   const steps = stepsOf(automation)
   const progress: CloudRunProgress = {
     id: newId(),
@@ -70,7 +78,7 @@ export function queueRun(
     credits_charged: 0,
     tool_calls: 0,
   }
-  const state: RunState = { steps, input, previous: input, variables: {}, notes: [] }
+  const state: RunState = { steps, input, previous: input, variables: {}, notes: [], isScheduled }
   const row = { id: progress.id, automation: automation.id, status: progress.status, created_at: now }
   db.insert("runs", { ...row, progress: JSON.stringify(progress), state: JSON.stringify(state) })
   return progress

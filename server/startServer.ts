@@ -87,7 +87,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   )
   const tick = () => {
     try {
-      runner.tick()
+      runner.wake()
       handlers.tick()
     } catch (error) {
       logDefect("The clock", error)

@@ -99,7 +99,7 @@ function runAutomation(call: Call): Reply {
   const spent = limitRefusal(db, automation.id)
   if (spent) refuse(409, spent)
   const input = optionalText(body, "input") ?? ""
-  const run = queueRun(db, automation, { trigger_reason: "manual", iteration: 1, input }, now)
+  const run = queueRun(db, automation, { trigger_reason: "manual", iteration: 1, input, isScheduled: false }, now)
   services.runner.wake()
   return created(run)
 }

@@ -307,24 +307,36 @@ test("a run goes on where its end could not be stored for a moment, and its step
   assert.lengthOf(server.modelRequests, 2)
 })
 
-test("while a run waits for the user, its schedule starts no other", async () => {
-  const folder = newFolder()
+test("a schedule runs beside a trial that waits for the user, and again once the user has decided about its run", async () => {
   let now = Date.parse("2026-03-07T15:00:00Z")
-  const hourly = { trigger_kind: "schedule", schedule_type: "interval", interval_minutes: 60, enabled: true }
+  const daily = { trigger_kind: "schedule", schedule_type: "daily", at_hour: 9, enabled: true }
+  const folder = newFolder()
   const script: ScriptTurn[] = [{ repeat: true, when: { user: "Go" }, steps: [{ text: "Done" }] }]
   const first = await openServer({ folder, script, now: () => now })
   const { client, kept } = openDevice(first)
   await client.signup("ada@example.com", password)
-  const { id } = await create(client, [step("One", "Go", { requiresApproval: true }), step("Two", "Go")], hourly)
+  const { id } = await create(client, [step("One", "Go", { requiresApproval: true }), step("Two", "Go")], daily)
+  await reach(client, await start(client, id), "waiting")
   await first.close()
-  for (const hours of [1, 2]) {
-    now += hours * 60 * 60_000
+
+  const runsOf = async (client: ApiClient) => {
+    const { runs } = await answerOf<{ runs: WorkflowRun[] }>(client.routineRuns(id))
+    return runs.map(({ trigger_reason, status }) => `${trigger_reason} ${status}`)
+  }
+  const held = ["schedule waiting", "manual waiting"]
+  for (const isLast of [false, false, true]) {
+    now += 24 * 60 * 60_000
     const server = await openServer({ folder, script, now: () => now })
     const { client } = openDevice(server, kept)
     await client.login("ada@example.com", password)
-    const { runs } = await answerOf<{ runs: WorkflowRun[] }>(client.routineRuns(id))
-    assert.lengthOf(runs, 1)
-    await reach(client, runs[0]!.id, "waiting")
+    await expect.poll(() => runsOf(client)).toEqual(held)
+    if (isLast) {
+      const { runs } = await answerOf<{ runs: WorkflowRun[] }>(client.routineRuns(id))
+      await client.decideRun(runs[0]!.id, true)
+      await expect.poll(() => runsOf(client)).toEqual(["schedule waiting", "schedule succeeded", "manual waiting"])
+      const { routines } = await answerOf<{ routines: StoredCloudRoutine[] }>(client.listRoutines())
+      assert.equal(routines[0]?.next_run_at, "2026-03-11T13:00:00.000Z")
+    }
     await server.close()
   }
 })

@@ -57,7 +57,8 @@ export function AutomationFields({ workflow, form, patch, automation, isOn, time
           <CloudSchedule form={form} patch={patch} />
           {next !== null && (
             <p className="hint">
-              {isOn ? "Next run" : "Would next run"}: {formatRunTime(next, timezone)} · {timezone}
+              {!isOn ? "Would next run" : next > Date.now() ? "Next run" : "Due since"}: {formatRunTime(next, timezone)}{" "}
+              · {timezone}
             </p>
           )}
           <OnlyWhileOpenHint />

@@ -205,8 +205,10 @@ export function statusLine(
 ): string {
   const summary = triggerSummary(form, timezone)
   if (automation && isOn && !isByHand(automation)) {
-    const next = automation.next_run_at && ` · next ${formatMoment(Date.parse(automation.next_run_at), timezone)}`
-    return `Runs ${summary}${next || ""}`
+    if (!automation.next_run_at) return `Runs ${summary}`
+    const next = Date.parse(automation.next_run_at)
+    // It waits for the end of the run before it, which may wait for the user.
+    return `Runs ${summary} · ${next > Date.now() ? "next" : "due since"} ${formatMoment(next, timezone)}`
   }
   if (automation && !isByHand(automation)) return `Off — was set to run ${summary}. Past output is kept below.`
   return isOn ? `Will run ${summary} — save to set it up.` : "Off — runs only when you press Run now."

@@ -42,11 +42,11 @@ export function WorkflowEditor({ workflow, ask, onDuplicate }: WorkflowEditorPro
   const openIndex = steps.findIndex((step) => step.id === openStepId)
   const openStep = steps[openIndex]
 
-  // The list says which workflows are running.
+  // The list says which workflows are running, and when they run next.
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever a run begins or ends
   useEffect(() => {
     if (!isLoading) void refreshWorkflowSchedules()
-  }, [active.length])
+  }, [active.map(({ id }) => id).join()])
 
   const save = async () => {
     const isStored = await saveEdits(async () => ((await saveWorkflow(draft)).ok ? draft : null))

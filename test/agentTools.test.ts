@@ -31,6 +31,10 @@ test("the agent's tools work in the application, with its threads, its server an
     assert.deepEqual(JSON.parse(await answer("cloud_list", {})).documents, [
       { id: written.id, title: "Letter", format: "markdown" },
     ])
+    const long = JSON.parse(await answer("cloud_write", { title: "Book", content: "Chapter. ".repeat(12_000) }))
+    const shorter = { id: long.id, content: "Chapter." }
+    const refused = await app.bridge<ToolResult>("invokeTool", "cloud_write", shorter, app.work, { chatId: "other" })
+    assert.match(refused.error!, /^Nothing was written: Book is longer .* Change it with run_tools/)
 
     assert.deepInclude(
       await app.bridge<object>("envKeys.import", { label: "Shop", text: "SHOP_KEY=Sh0p-Secret-4711" }),

@@ -49,15 +49,24 @@ export const cloudList = hostTool({
   },
 })
 
+/** What is read of it. */
+const answerOf = ({ id, title, format, content }: JsonRecord): string =>
+  JSON.stringify({ ok: true, id, title, format, content })
+
+const tooLong = (title: string): Error =>
+  new Error(
+    `Nothing was written: ${title} is longer than cloud_read can show, so its end would be lost. Change it with run_tools: a script gets the whole \`content\` from cloud_read and can pass it on to cloud_write, changed.`,
+  )
+
 export const cloudRead = hostTool({
   anywhere: true,
   name: "cloud_read",
   description: "Read one of the user's cloud documents.",
   parameters: { "id*": text("From cloud_list.") },
   async run({ id }, { meta }) {
-    const { title, format, content } = await readDocument(id, meta)
-    const answer = JSON.stringify({ ok: true, id, title, format, content })
-    if (rowsShown({ meta }, [answer]) > 0) known.note(meta, id, textOf(content))
+    const document = await readDocument(id, meta)
+    const answer = answerOf({ ...document, id })
+    if (rowsShown({ meta }, [answer]) > 0) known.note(meta, id, textOf(document.content))
     return answer
   },
 })
@@ -82,7 +91,10 @@ export const cloudWrite = hostTool({
     const made_from = id && known.find(meta, id)
     // Also when its text is known: the chat may have lost the note's vault since.
     const stored = id && (await readDocument(id, meta))
-    if (stored && made_from === undefined) throw mustBeRead(textOf(stored.title) || "the document")
+    if (stored && made_from === undefined) {
+      const name = textOf(stored.title) || "the document"
+      throw rowsShown({ meta }, [answerOf({ ...stored, id })]) > 0 ? mustBeRead(name) : tooLong(name)
+    }
     const { meant: content, note } = withKeysIn(made_from ?? "", given, secrets())
     const saved = recordOf(
       id

@@ -15,10 +15,11 @@ import {
   TextAlignment,
   type TextPosition,
 } from "@cantoo/pdf-lib"
-import { appearanceOf, numbersAt, placeOf } from "../appearance.ts"
+import { appearanceOf, type Box, numbersAt, placeOf } from "../appearance.ts"
 import { type ChoiceField, optionsOf, selectedOptions, textIn } from "../fieldValues.ts"
 import { contentOf } from "../redact/streams.ts"
 import { textOf } from "../redact/writtenTexts.ts"
+import type { PdfTextRun } from "../text/textRun.ts"
 import { numbers } from "./drawing.ts"
 import type { Typefaces } from "./typefaces.ts"
 
@@ -85,14 +86,24 @@ function drawInto(widget: PDFDict, field: WrittenField, text: string, font: PDFF
   })
   widget.set(name("AP"), context.obj({ N: context.register(drawing) }))
   // Of a list one sees the beginning.
-  return field instanceof PDFOptionList ? 1 : readablePart(lines, bounds)
+  if (field instanceof PDFOptionList) return 1
+  const runs = lines.map(({ text: str, x, y, width: w }) => ({ str, x, y, w, size: fontSize }))
+  return readablePart(runs, [margin, margin, width - margin, height - margin])
 }
 
-function readablePart(lines: readonly TextPosition[], { y: bottom, width }: Room["bounds"]): number {
-  const all = lines.reduce((length, { text }) => length + text.length, 0)
-  const readable = lines
-    .filter(({ y, height }) => y > bottom - height / 6)
-    .reduce((length, line) => length + line.text.length * (line.width > width + 1 ? width / line.width : 1), 0)
+/** How much of a text can be read in a box that cuts off what stands outside it, from 0 to 1. */
+export function readablePart(
+  runs: readonly Omit<PdfTextRun, "angle" | "endsLine">[],
+  [left, bottom, right]: Box,
+): number {
+  const all = runs.reduce((length, { str }) => length + str.length, 0)
+  const readable = runs
+    .filter(({ y, size }) => y > bottom - size / 6)
+    .reduce((length, { str, x, w, size }) => {
+      const inside = Math.max(0, Math.min(right, x + w) - Math.max(left, x))
+      // Less than a letter is a blank at the end, or comes from rounding.
+      return length + str.length * (w - inside > size / 3 ? inside / w : 1)
+    }, 0)
   return all > 0 ? readable / all : 1
 }
 

@@ -8,13 +8,15 @@ import {
   PDFName,
   PDFOptionList,
   PDFRadioGroup,
+  PDFStream,
   PDFTextField,
 } from "@cantoo/pdf-lib"
-import { type Box, placeOf } from "../appearance.ts"
-import { reasonOf } from "../document.ts"
+import { appearanceOf, type Box, boxAround, numbersAt, placeOf } from "../appearance.ts"
+import { copyPdf, loadPdf, reasonOf } from "../document.ts"
 import { boxesOf, optionsOf } from "../fieldValues.ts"
-import { drawValue, isWritten } from "./fieldDrawing.ts"
-import { flattenWidgets } from "./flattenWidgets.ts"
+import { runsOfDrawings } from "../redact/drawingTexts.ts"
+import { drawValue, isWritten, readablePart } from "./fieldDrawing.ts"
+import { flattenWidgets, isHidden } from "./flattenWidgets.ts"
 import { refuseHiddenForm } from "./hiddenForm.ts"
 import type { ChangedPart } from "./keptPages.ts"
 import { listed, type Operation } from "./operation.ts"
@@ -141,6 +143,7 @@ export const flattenForm: Operation = async (editing, _edit, label) => {
   try {
     const undrawn = await drawStaleFields(editing.document, editing.typefaces)
     if (undrawn.length > 0) throw new Error(`no typeface here has all the letters of ${listed(undrawn)}`)
+    await rememberCutAnswers(editing, form)
     flattenWidgets(
       editing.document,
       editing.pages.map((page) => page.page),
@@ -151,4 +154,22 @@ export const flattenForm: Operation = async (editing, _edit, label) => {
   editing.isFlattened = true
   editing.notes.push(`${label}: the fields are now part of the page — nobody can change the answers, including you.`)
   return "flattened the form"
+}
+
+/** Whoever has given them, by whatever program. */
+async function rememberCutAnswers({ document, cutAnswers }: PdfEditing, form: PDFForm): Promise<void> {
+  const { context } = document
+  const drawings = form.getFields().flatMap((field) => {
+    // Of a list one sees the beginning.
+    if (!isWritten(field) || field instanceof PDFOptionList) return []
+    const seen = field.acroField.getWidgets().filter(({ dict }) => !isHidden(dict))
+    return seen.flatMap(({ dict }) => appearanceOf(dict) ?? []).map((drawing) => ({ name: field.getName(), drawing }))
+  })
+  const refs = drawings.map(({ drawing }) => drawing)
+  const runs = await runsOfDrawings(await loadPdf(await copyPdf(document)), refs)
+  for (const { name, drawing } of drawings) {
+    const box = boxAround(numbersAt(context.lookup(drawing, PDFStream).dict, "BBox"))
+    const readable = readablePart(runs.get(drawing) ?? [], box)
+    cutAnswers.set(name, Math.min(readable, cutAnswers.get(name) ?? 1))
+  }
 }

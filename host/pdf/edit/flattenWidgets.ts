@@ -17,6 +17,11 @@ import { removeReferences } from "../references.ts"
 
 const HIDDEN = 2 | 32
 
+export function isHidden(widget: PDFDict): boolean {
+  const flags = widget.lookup(PDFName.of("F"))
+  return flags instanceof PDFNumber && (flags.asNumber() & HIDDEN) !== 0
+}
+
 /** Draws what the fields of a form show into the pages, and takes the form away. */
 export function flattenWidgets(document: PDFDocument, pages: readonly PDFPage[]): void {
   const { context, catalog } = document
@@ -27,9 +32,7 @@ export function flattenWidgets(document: PDFDocument, pages: readonly PDFPage[])
       const widget = context.lookup(ref)
       if (!(widget instanceof PDFDict) || widget.get(PDFName.of("Subtype")) !== PDFName.of("Widget")) continue
       gone.add(ref)
-      const flags = widget.lookup(PDFName.of("F"))
-      const isHidden = flags instanceof PDFNumber && (flags.asNumber() & HIDDEN) !== 0
-      const appearance = isHidden ? undefined : appearanceOf(widget)
+      const appearance = isHidden(widget) ? undefined : appearanceOf(widget)
       if (appearance) drawAppearance(page, widget, appearance)
     }
   }

@@ -349,9 +349,12 @@ test("an answer that is longer than its box is told", async () => {
     field: "client",
     value: "Harbour Trading Company, Second Floor, Room 12, Building North",
   }
-  const { check } = await edit(agreement, long)
-  assert.isFalse(check.complete)
-  assert.match(check.warnings!.join(), /"client" is longer than its box.* only about [4-7]\d % of it/)
+  const given = await edit(agreement, long)
+  const later = await edit(given.document, { op: "flatten_form" })
+  for (const { check } of [given, later]) {
+    assert.isFalse(check.complete)
+    assert.match(check.warnings!.join(), /"client" is longer than its box.* only about [4-7]\d % of it/)
+  }
   assert.isTrue((await edit(agreement, long, { ...long, value: "Harbour Trading" })).check.complete)
 })
 

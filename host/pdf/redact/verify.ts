@@ -1,3 +1,4 @@
+import { PDFName } from "@cantoo/pdf-lib"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { loadPdf, reasonOf } from "../document.ts"
 import { listed } from "../edit/operation.ts"
@@ -56,17 +57,20 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
   } = facts
   let pages: number
   let annotations: number
+  let hasForm: boolean
   try {
     const document = await loadPdf(bytes, { ignoreEncryption: true })
     pages = document.getPageCount()
+    hasForm = document.catalog.has(PDFName.of("AcroForm"))
     annotations = document.getPages().reduce((count, page) => count + annotationCount(page), 0)
   } catch (error) {
     return { complete: false, warnings: [`the file could not be re-opened as a PDF: ${reasonOf(error)}`] }
   }
 
+  const remedy = hasForm ? "Shorten it." : "Only in a copy that still has its form can it be shortened: tell the user."
   const warnings = cutAnswers.map(
     ([field, readable]) =>
-      `The answer in "${field}" is longer than its box: on paper and once the form is flattened, only about ${Math.floor(readable * 100)} % of it can be read. Shorten it.`,
+      `The answer in "${field}" is longer than its box: on paper and once the form is flattened, only about ${Math.floor(readable * 100)} % of it can be read. ${remedy}`,
   )
   let left: Map<string, Set<string>> | undefined
   let replaced: string[] = []

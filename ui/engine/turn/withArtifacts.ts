@@ -3,16 +3,16 @@ import { isUserIn } from "../../kit/focus.ts"
 import { changeChat } from "../../state/changes.ts"
 import type { AppStore } from "../../state/store.ts"
 
+/** What is shown beside the chat, or over it on a phone. */
+const SHOWN = ".artifact-panel, .phone-sheet"
+
 /**
- * Adds to a chat what was made in it, and shows the newest beside it. For whoever is in another chat, or in something
- * else that was made, it waits as its card.
+ * Adds to a chat what was made in it, and shows the newest beside it. For whoever is in another chat, or in what they
+ * look at already, it waits as its card: they may be writing there.
  */
 export function withArtifacts(state: AppStore, chatId: string, made: readonly ChatArtifact[]): Partial<AppStore> {
   const newest = made.at(-1)
-  const { activeArtifactId, coveredChatId } = state.ui
-  const before = state.chats[chatId]?.artifacts.find(({ id }) => id === activeArtifactId)
-  const isElsewhere = newest?.title !== before?.title && (coveredChatId === chatId || isUserIn(".artifact-panel"))
-  const isShown = newest && state.activeChatId === chatId && !isElsewhere
+  const isShown = newest && state.activeChatId === chatId && !isUserIn(SHOWN)
   return {
     ...changeChat(state, chatId, ({ artifacts }) => ({ artifacts: [...artifacts, ...made] })),
     ...(isShown && { ui: { ...state.ui, activeArtifactId: newest.id, artifactPanelOpen: true } }),

@@ -9,12 +9,12 @@ from Xlib.protocol import rq
 
 import front
 import idle
+import keeping
 import windows
 from keyboard import Keyboard, keysym_of
 from lines import say
 from windows import display, root
 
-HELD_BUTTONS = X.Button1MotionMask | X.Button2MotionMask | X.Button3MotionMask
 BUTTONS = {"left": 1, "middle": 2, "right": 3, "up": 4, "down": 5, "wheelLeft": 6, "wheelRight": 7}
 TOLERANCE_PX = 8
 PAUSE_S = 0.7
@@ -24,10 +24,15 @@ _last_sent = 0.0
 _watch = None
 has_user = True  # A machine has none.
 _users_window = 0  # that was in front when steps took mouse and keyboard
+_left_open = []  # menus, by the last steps that had them
+_unseen = root.create_window(0, 0, 1, 1, 0, X.CopyFromParent)
 
 
 class Watch:
-    """Sees all input without holding it back. Ours looks like the user's, so it is announced here and discounted."""
+    """
+    Sees all input, and keeps back what the user types. What comes over a remote desktop looks like ours, which is
+    announced here and discounted.
+    """
 
     connection = None
 
@@ -50,6 +55,7 @@ class Watch:
         self.thread.start()
         if not self.has_begun.wait(windows.PATIENCE_S):
             raise RuntimeError("this desktop does not tell when the user takes the mouse back")
+        self.keys = keeping.Keys(ours=keeping.OURS, heard=self.halt)
 
     def see(self, reply):
         self.has_begun.set()
@@ -99,7 +105,18 @@ def is_next(input, announced):
 def is_pause(kind=idle.INPUT):
     """Whether the user has left keyboard and mouse for a moment. What we send counts as input too."""
     is_at_rest = idle.idle_s(kind) >= min(PAUSE_S, time.monotonic() - _last_sent - 0.02)
-    return is_at_rest and not root.query_pointer().mask & HELD_BUTTONS
+    return is_at_rest and (not is_mouse_held() or bool(menus_of_steps()))
+
+
+def is_mouse_held():
+    """By a program, as while one of its menus is open or a button is down. A window that is not shown never gets it."""
+    modes = (X.GrabModeAsync, X.GrabModeAsync)
+    return _unseen.grab_pointer(False, 0, *modes, X.NONE, X.NONE, X.CurrentTime) == X.AlreadyGrabbed
+
+
+def menus_of_steps():
+    """The open ones that are not the user's."""
+    return [menu for menu in windows.open_menus() if not is_users() or menu["hwnd"] in _left_open]
 
 
 def is_users():
@@ -123,14 +140,19 @@ def take():
 
 def release():
     """Lets go of everything, watches no longer, and brings the user's window back. An open menu would go with that."""
-    global _users_window, _watch
-    let_go()
-    if _watch:
-        _watch, ended = None, _watch
-        ended.end()
-    if _users_window and not windows.open_menus():
-        hwnd, _users_window = _users_window, 0
-        front.give_back(hwnd)
+    global _left_open, _users_window, _watch
+    _watch, ended = None, _watch
+    try:
+        let_go()
+        if ended:
+            ended.end()
+            _left_open = [menu["hwnd"] for menu in windows.open_menus()]
+        if _users_window and not windows.open_menus():
+            hwnd, _users_window = _users_window, 0
+            front.give_back(hwnd)
+    finally:
+        if ended:
+            ended.keys.give_back(but=display.keysym_to_keycode(XK.XK_Escape))  # which is meant for the steps
 
 
 def send(kind, detail=0, **place):

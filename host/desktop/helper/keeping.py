@@ -1,13 +1,16 @@
-"""Keeps what the user types while a menu is open behind their window, which would take it, and types it for them then."""
-import contextlib
+"""Keeps what the user types while a menu or steps behind their window would take it, and types it for them afterwards."""
 import functools
+import select
 import threading
+import time
 
 from Xlib import X, display as xdisplay
 from Xlib.ext import xinput, xtest
 
 MOST_S = 1.5  # A program that hangs must not keep the user from their keyboard.
+CHECK_S = 0.01
 KEYBOARD = 4  # one that is plugged in, not all together
+OURS = "Virtual core XTEST keyboard"
 KINDS = {xinput.KeyPress: X.KeyPress, xinput.KeyRelease: X.KeyRelease}
 
 
@@ -18,44 +21,67 @@ def connection():
     return display
 
 
-def take():
-    display = connection()
-    devices = display.xinput_query_device(xinput.AllDevices).devices
-    keyboards = [device.deviceid for device in devices if device.use == KEYBOARD]
-    for keyboard in keyboards:
-        modes = (xinput.GrabModeAsync, xinput.GrabModeAsync)
-        mask = xinput.KeyPressMask | xinput.KeyReleaseMask
-        display.screen().root.xinput_grab_device(keyboard, X.CurrentTime, *modes, False, mask)
-    return keyboards
+class Keys:
+    """Begins and ends while no key is down. Steps that type go on with `ours`, and hear of the user's first key."""
 
+    def __init__(self, ours=None, heard=lambda: None):
+        devices = connection().xinput_query_device(xinput.AllDevices).devices
+        self.keyboards = {device.deviceid: device.name for device in devices if device.use == KEYBOARD and device.name != ours}
+        self.kept = []
+        self.is_over = threading.Event()
+        for keyboard in self.keyboards:
+            modes = (xinput.GrabModeAsync, xinput.GrabModeAsync)
+            mask = xinput.KeyPressMask | xinput.KeyReleaseMask
+            connection().screen().root.xinput_grab_device(keyboard, X.CurrentTime, *modes, False, mask)
+        self.thread = threading.Thread(target=self.listen, args=(heard,), daemon=True)
+        self.thread.start()
 
-def let_go(keyboards):
-    for keyboard in keyboards:
-        connection().xinput_ungrab_device(keyboard, X.CurrentTime)
-    connection().sync()
+    def __enter__(self):
+        return self
 
+    def __exit__(self, *_):
+        self.give_back()
 
-def send(keys):
-    for kind, key in keys:
-        xtest.fake_input(connection(), kind, key)
-    # The user still holds the last ones, and lets go where nobody waits for it.
-    for key in {key for _, key in keys}:
-        xtest.fake_input(connection(), X.KeyRelease, key)
-    connection().sync()
+    def listen(self, heard):
+        while not self.read():
+            if self.is_over.is_set():
+                return
+        heard()
+        if not self.is_over.wait(MOST_S):
+            self.let_go()
 
-
-@contextlib.contextmanager
-def keys():
-    """Begins while no key is down."""
-    keyboards = take()
-    limit = threading.Timer(MOST_S, let_go, [keyboards])
-    limit.start()
-    try:
-        yield
-    finally:
-        limit.cancel()
-        limit.join()
-        let_go(keyboards)
+    def read(self):
+        """Answers whether there is any."""
+        select.select([connection()], [], [], CHECK_S)
         events = [connection().next_event() for _ in range(connection().pending_events())]
         heard = [event for event in events if getattr(event, "evtype", None) in KINDS]
-        send([(KINDS[event.evtype], event.data.detail) for event in heard])
+        self.kept += [(KINDS[event.evtype], event.data.detail) for event in heard]
+        return bool(self.kept)
+
+    def let_go(self, name=None):
+        for keyboard in [keyboard for keyboard in self.keyboards if name in (None, self.keyboards[keyboard])]:
+            connection().xinput_ungrab_device(keyboard, X.CurrentTime)
+            del self.keyboards[keyboard]
+        connection().sync()
+
+    def give_back(self, but=None):
+        self.is_over.set()
+        self.thread.join()
+        self.let_go(OURS)
+        end = time.monotonic() + MOST_S
+        sent = self.send(but)
+        while self.keyboards and any(connection().query_keymap()) and time.monotonic() < end:
+            sent |= self.send(but)
+        self.let_go()
+        sent |= self.send(but)
+        for key in sent:
+            xtest.fake_input(connection(), X.KeyRelease, key)
+        connection().sync()
+
+    def send(self, but):
+        self.read()
+        keys, self.kept = [(kind, key) for kind, key in self.kept if key != but], []
+        for kind, key in keys:
+            xtest.fake_input(connection(), kind, key)
+        connection().sync()
+        return {key for _, key in keys}

@@ -71,7 +71,7 @@ def use(handle, pattern):
     is_taking = takes_keyboard(handle, pattern)
     if is_taking and not hands.is_keyboard_free():
         return None
-    with keeping.keys() if is_taking and hands.is_users() else contextlib.nullcontext():
+    with keeping.Keys() if is_taking and hands.is_users() else contextlib.nullcontext():
         entries = use_now(handle, pattern)
     return [told(entry, handle, pattern) for entry in entries]
 
@@ -126,6 +126,8 @@ def use_now(handle, pattern):
             if toolkit.closes_by_press:
                 USES[pattern](item, handle)
                 windows.wait_until(has_closed, MENU_S)
+        elif may_open and item.get_role_name() == "menu":
+            raise RuntimeError("its menu has not opened")
     finally:
         if popover and popover not in known and popover in open_menus():
             toolkit.close_popover(popover)
@@ -135,14 +137,13 @@ def use_now(handle, pattern):
 
 
 def menus(pid):
-    """Those that a program has open."""
-    found = [menu for menu in windows.open_menus() if menu["pid"] == pid]
-    return [menu for menu in found if is_menu(menu)]
+    """Those that steps have opened in a program."""
+    return [menu for menu in hands.menus_of_steps() if menu["pid"] == pid and is_menu(menu)]
 
 
 def menus_beside(pid):
-    """Those that other programs have open."""
-    return [menu for menu in windows.open_menus() if menu["pid"] != pid and is_menu(menu)]
+    """Those that steps have opened in other programs."""
+    return [menu for menu in hands.menus_of_steps() if menu["pid"] != pid and is_menu(menu)]
 
 
 def is_menu(popup):

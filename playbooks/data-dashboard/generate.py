@@ -25,6 +25,8 @@ HERE = os.path.dirname(os.path.abspath(__file__))
 TEMPLATE = "dashboard-template.html"
 MAX_ROWS = 50_000
 MAX_CHOICES = 60
+# A table that one can read. Subtotals in its middle are seen at a glance, and by no rule.
+SHORT = 60
 
 
 # ---- reading ----
@@ -382,6 +384,8 @@ class Column:
         example = next((time[0] for time in times if time), None)
         if hints.get("time", "clock") != "clock":
             texts = [length_of(time, hints["time"]) if time else cell for time, cell in zip(times, texts)]
+        if hints.get("time") == "m:s":
+            texts = [Minutes(cell) if isinstance(cell, Hours) else cell for cell in texts]
         filled = [cell for cell in texts if cell is not None]
         self.gaps = len(texts) - len(filled)
         readers = [("number", number_reader), ("date", date_reader)]
@@ -398,6 +402,8 @@ class Column:
                 self.form = next((cell.form for cell in filled if isinstance(cell, (Share, Hours, Minutes))), None)
                 for place in repeated:
                     self.values[place] = None
+                if self.form == "hours" and "time" not in hints:
+                    self.notes.append("the times are read as hours and minutes; set \"time\" to \"m:s\" if they are minutes and seconds")
                 if kind == "number" and not self.form and self.is_name():
                     self.form = "name"
                 if not self.adds_up():
@@ -1080,6 +1086,10 @@ def main():
             print(f"- {column.name} ({column.kind}{gaps}): {column.describe()}")
             for note in column.notes:
                 print(f"    ! {note}")
+        if len(rows) <= SHORT:
+            print("All rows, as they are read:")
+            for row in zip(*(column.values for column in columns)):
+                print("  " + ", ".join("" if cell is None else str(cell) for cell in row))
         return
     if len(rows) > MAX_ROWS:
         sys.exit(f"{len(rows):,} rows are too many for one page. Add them up first, by day and group for example.")

@@ -12,10 +12,9 @@ export function stepMarks(): void {
   let timer: ReturnType<typeof setInterval> | undefined
 
   const step = () => {
-    for (const mark of moving) {
-      if (mark.playState === "idle") moving.delete(mark)
-      else mark.currentTime = performance.now()
-    }
+    // Whoever reads after a change makes the page compute its styles anew.
+    for (const mark of moving) if (mark.playState === "idle") moving.delete(mark)
+    for (const mark of moving) mark.currentTime = performance.now()
     if (moving.size > 0) return
     clearInterval(timer)
     timer = undefined

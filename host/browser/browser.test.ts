@@ -209,6 +209,7 @@ test("tells what has become of a step that the page did not take", async () => {
 test("presses what a person would in the controls of component kits", async () => {
   const { marks } = await open("/permit", { screenshot: true, marks: true })
   const names = (marks as { text: string }[]).map(({ text }) => text)
+  assert.notInclude(names, "Red Red Colour")
   for (const name of ["Zone", "I have read all the general terms and conditions", "Plate"]) assert.include(names, name)
   const steps = [
     [{ type: "click", mark: names.indexOf("Zone") }, "ready", ""],
@@ -216,10 +217,16 @@ test("presses what a person would in the controls of component kits", async () =
     [{ type: "click", text: "Zone B" }, "Zone B", ""],
     [{ type: "click", text: "Zone D" }, "Zone D", ""],
     [{ type: "click", text: "15" }, "Zone D", ""],
+    [{ type: "click", text: "Month" }, "Zone D", ""],
+    [{ type: "click", text: "June" }, "June", ""],
+    [{ type: "click", text: "May" }, "May", ""],
+    [{ type: "click", text: "July" }, "May", "no element matched"],
+    [{ type: "click", text: "Colour" }, "colours", ""],
+    [{ type: "click", text: "Priority" }, "ranks", ""],
     [{ type: "click", text: "I have read" }, "agreed true", ""],
     [{ type: "type", match: "Plate", text: "AB 12" }, "AB 12", ""],
     [{ type: "click", mark: names.indexOf("Check") }, "checked", ""],
-    [{ type: "type", match: "From", text: "1 May" }, "checked", '"From" takes no typing: it is read-only. Click it'],
+    [{ type: "type", match: "From", text: "1 May" }, "checked", '"From" takes no typing: it is read-only. If a click'],
     [{ type: "keys", match: "To", text: "2 May" }, "checked", '"To" takes no typing: it is disabled.'],
     [{ type: "click", text: "From" }, "calendar", ""],
     [{ type: "click", text: "Pay" }, "calendar", '"Pay" is disabled'],
@@ -231,6 +238,12 @@ test("presses what a person would in the controls of component kits", async () =
     assert.deepEqual([result?.ok, await said()], [!error, shown], JSON.stringify([step, result]))
     assert.include(result?.error ?? "", error)
   }
+  const [day, month] = await act([
+    { type: "click", text: "15" },
+    { type: "click", text: "Month" },
+  ])
+  assert.match(String(day?.others), /Others are at \(\d+,\d+\): click by x and y/)
+  assert.isUndefined(month?.others)
   const [exported] = await act([{ type: "click", text: "Export", after_ms: 300 }])
   assert.include(String(exported?.refused), "save it with desktop_act", JSON.stringify(exported))
 })
@@ -380,8 +393,9 @@ test("after Stop no further step of the chat's running call begins, and others g
     { type: "wait", ms: 15_000 },
     { type: "click", selector: "body" },
   ]
+  const before = site.visits.length
   const running = ask("act", "chat", { actions })
-  await vi.waitFor(() => assert.equal(site.visits.at(-1), "/account"), 20_000)
+  await vi.waitFor(() => assert.include(site.visits.slice(before), "/account"), 20_000)
   host.send("browser.stop", "another chat")
   host.send("browser.stop", "chat")
   const { results, stopped } = await running

@@ -174,7 +174,15 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks, 
     const button = name === "right_click" || step.button === "right" ? "right" : "left"
     await showCursor(hooks, found, true)
     const isDone = await nativeClick(page, found, button, name === "double_click" ? 2 : 1)
-    return { ok: true, target: label, tag, at: [found.x, found.y], ...(!isDone && { note: STILL_BUSY }) }
+    const { others } = found
+    return {
+      ok: true,
+      target: label,
+      tag,
+      at: [found.x, found.y],
+      ...(others && { others }),
+      ...(!isDone && { note: STILL_BUSY }),
+    }
   }
   if (name === "click" && isNamed(target)) {
     return clickByScript(page, target, found)
@@ -215,6 +223,8 @@ interface Found extends Point {
   /** What would take a press in its place. */
   readonly coveredBy?: string
   readonly isDisabled?: boolean
+  /** A sentence on what else could have been meant. */
+  readonly others?: string
 }
 type BrowserTarget = Found | { readonly ok: false; readonly error: string }
 
@@ -240,7 +250,7 @@ async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown):
     // The page may go on scrolling by itself for a moment.
     await wait(60)
     const second = await evalIn(page, { do: "find", target })
-    const { x: left, y: top, w, h, isHidden, tag, label, coveredBy, isDisabled } = second.ok ? second : first
+    const { x: left, y: top, w, h, isHidden, tag, label, coveredBy, isDisabled, others } = second.ok ? second : first
     return {
       ok: true,
       x: Number(left),
@@ -250,6 +260,7 @@ async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown):
       isHidden: isHidden === true || w === 0 || h === 0,
       coveredBy: asText(coveredBy),
       isDisabled: isDisabled === true,
+      others: asText(others),
     }
   }
   if (isNumber(x) && isNumber(y)) return { ok: true, x: Number(x), y: Number(y), tag: "point", label: `(${x},${y})` }

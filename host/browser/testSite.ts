@@ -55,7 +55,11 @@ const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
 <div class="box" onclick="list.hidden = false"><input role="combobox" aria-label="Zone" readonly style="opacity: 0"><span>Zone B</span></div>
 <div id="list" class="list" tabindex="-1" hidden onclick="say(event.target.textContent)">
   <div role="option">Zone A</div><div style="cursor: pointer">Zone B</div><div>Zone C</div><div>Zone D</div></div>
-<div id="days" class="list" style="left: 900px"><div style="cursor: pointer">15</div></div>
+<div id="days" class="list" style="left: 900px"><div style="cursor: pointer">15</div><div style="cursor: pointer">15</div></div>
+<p tabindex="-1"><label>Month <select onchange="say(value)"><option>May<option>June<option disabled>July</select></label></p>
+<label for="hue">Colour</label> <select id="hue" style="position: absolute; width: 1px; padding: 0; border: 0; clip-path: inset(50%)"><option>Red</select>
+<span style="cursor: pointer" onclick="say('colours')">Red</span>
+<p><label for="rank" onclick="say('ranks')">Priority</label> <input id="rank" role="combobox" style="position: absolute; left: -9999px; opacity: 0"></p>
 <p><label><input type="checkbox" onchange="say('agreed ' + checked)" style="position: absolute; width: 0; height: 0; opacity: 0">
   I have read <a href="/terms">all the general terms and conditions</a></label></p>
 <p><input aria-label="From" readonly onclick="say('calendar')"> <input aria-label="To" disabled></p>

@@ -24,13 +24,25 @@ const SWITCHED_OFF = ["button", "input", "select", "textarea"].map((tag) => `${t
 
 /** Brings the element into the middle of the view and tells where it is. */
 export function findScript(target: Target): PageAnswer {
-  const element = findPressed(target)
+  const [element, ...others] = findPressed(target)
   element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
   const { left, top, right, bottom } = element.getBoundingClientRect()
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
   // A closed menu may have a place, which nobody can press.
   const isHidden = !faceOf(element).checkVisibility({ visibilityProperty: true })
-  return { ok: true, ...boxOf(element), ...pressable(element), ...__desc(element), inView, isHidden }
+  const reached = isHidden ? {} : pressable(element)
+  return { ok: true, ...boxOf(element), ...reached, ...__desc(element), inView, isHidden, others: placesOf(others) }
+}
+
+/** In words for the model, which may have meant another one. */
+function placesOf(others: readonly Element[]): string {
+  if (others.length === 0) return ""
+  const places = others
+    .map(boxOf)
+    .filter(({ x, y }) => x >= 0 && y >= 0 && x <= innerWidth && y <= innerHeight)
+    .map(({ x, y }) => `(${x},${y})`)
+  const where = places.length > 0 ? `at ${places.join(" ")}` : "further up or down"
+  return `This was the first of several with this text. Others are ${where}: click by x and y if one of them was meant.`
 }
 
 /** A point at which the mouse reaches the element, or else what lies over it. */
@@ -99,7 +111,8 @@ export function presenceScript(target: Target): PageAnswer {
 
 /** For elements that the mouse cannot reach. */
 export function domClickScript(target: Target): PageAnswer {
-  const element = findPressed(target)
+  const [element] = findPressed(target)
+  if (element instanceof HTMLOptionElement) return choose(element)
   element.focus?.()
   // A click may lead to another page, which would take the answer with it.
   setTimeout(() => element.click())
@@ -123,12 +136,13 @@ export function typeScript(target: Target, value: string, clear: boolean, submit
 
 function findWritable(target: Target): HTMLElement {
   const element = findField(target)
-  const why = element.matches(SWITCHED_OFF) ? "disabled" : isField(element) && element.readOnly ? "read-only" : ""
+  const isReadOnly = isField(element) && element.readOnly
+  const why = element.matches(SWITCHED_OFF) ? "disabled." : isReadOnly ? READ_ONLY : ""
   if (!why) return element
-  throw new NotFound(
-    `"${nameOf(element)}" takes no typing: it is ${why}. ${why === "disabled" ? "" : "Click it, and choose from what opens."}`.trim(),
-  )
+  throw new NotFound(`"${nameOf(element)}" takes no typing: it is ${why}`)
 }
+
+const READ_ONLY = "read-only. If a click on it opens a calendar or a list, choose there; if not, its value is fixed."
 
 function sendForm(field: Field): boolean {
   const enter = { key: "Enter", code: "Enter", keyCode: 13, bubbles: true, cancelable: true }
@@ -173,10 +187,16 @@ export function selectScript(target: Target, wanted: string): PageAnswer {
     const offered = options.map(({ text }) => text).join(" | ")
     throw new NotFound(`no option matches "${wanted}". Options: ${offered.slice(0, 300)}`)
   }
-  element.value = option.value
-  fire(element, "input")
-  fire(element, "change")
-  return { ok: true, field: nameOf(element), selected: option.text, value: option.value }
+  return choose(option)
+}
+
+function choose(option: HTMLOptionElement): PageAnswer {
+  const list = option.closest("select")
+  if (!list) throw new NotFound("this entry belongs to no list")
+  list.selectedIndex = option.index
+  fire(list, "input")
+  fire(list, "change")
+  return { ok: true, field: nameOf(list), selected: option.text, value: option.value }
 }
 
 export function scrollScript(selector: string | undefined, direction: string, amount: number): PageAnswer {

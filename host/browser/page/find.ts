@@ -23,10 +23,12 @@ export const globals = window as unknown as PageGlobals
 /** A target that cannot be found, in words for the model. */
 export class NotFound extends Error {}
 
+const NO_MATCH = "no element matched"
+
 /** The element that is meant. Fails when there is none. */
 export function find(target: Target): HTMLElement {
   const element = __find(target)
-  if (!element) throw new NotFound("no element matched")
+  if (!element) throw new NotFound(NO_MATCH)
   return element as HTMLElement
 }
 
@@ -35,17 +37,49 @@ const TEXT_FIELDS = `input:not(${NO_TEXT}), textarea, [contenteditable]:not([con
 
 /** The field that is meant: a label stands for its field, and a button of the same name is none. */
 export function findField(target: Target, fields = TEXT_FIELDS): HTMLElement {
-  const isByText = !target.selector && Boolean(target.text) && !hasMark(target)
-  const element = (isByText && namedField(target.text ?? "", fields)) || find(target)
+  const element = (isByText(target) && namedField(target.text ?? "", fields)) || find(target)
   return (element instanceof HTMLLabelElement && element.control) || (element as HTMLElement)
 }
 
-/** What is to be pressed: a label stands for its control, and of a box with many entries the one that shows the text. */
-export function findPressed(target: Target): HTMLElement {
-  const element = find(target)
-  if (element instanceof HTMLLabelElement) return element.control && __vis(element.control) ? element.control : element
-  if (!target.text || hasMark(target) || element.matches(CONTROLS)) return element
-  return entryWith(target.text.replace(/…$/, "").toLowerCase(), element)
+/** What is to be pressed, and behind it what else could be meant. Fails when there is none. */
+export function findPressed(target: Target): readonly [HTMLElement, ...HTMLElement[]] {
+  const text = isByText(target) ? (target.text ?? "") : ""
+  // An open list lies over the page. Of a closed one an entry is meant only where nothing else has the text.
+  const entry = entryOf("select:is(:open)", text)
+  const matches = entry ? [entry] : findAll(target)
+  const [first, ...others] = (matches.length > 0 ? matches : [entryOf("select", text)])
+    .slice(0, MAX_ALIKE)
+    .flatMap((element) => (element ? pressedFor(element, target) : []))
+  if (!first) throw new NotFound(NO_MATCH)
+  const isApart = (one: Element, n: number) =>
+    [first, ...others.slice(0, n)].every((other) => !other.contains(one) && !one.contains(other))
+  return [first, ...others.filter(isApart)]
+}
+
+const MAX_ALIKE = 20
+
+/** A label stands for its control, and of a box with many entries the one that shows the text. */
+function pressedFor(element: Element, { text, ...target }: Target): HTMLElement {
+  if (element instanceof HTMLLabelElement) return controlOf(element)
+  if (!text || hasMark(target) || element.matches(`${CONTROLS}, option`)) return element as HTMLElement
+  return entryWith(text.replace(/…$/, "").toLowerCase(), element as HTMLElement)
+}
+
+/** An entry of a plain list, by its whole text. */
+function entryOf(lists: string, text: string): HTMLOptionElement | undefined {
+  const wanted = plainName(text)
+  if (!wanted) return undefined
+  const entries = [...elementsIn(document)]
+    .filter((list) => list.matches(lists) && !list.matches(":disabled") && __vis(list))
+    .flatMap((list) => [...(list as HTMLSelectElement).options])
+  return entries.find((entry) => !entry.matches(":disabled") && plainName(entry.text) === wanted)
+}
+
+/** A kit that hides a plain list draws its own right behind it, and the label may know nothing of that. */
+function controlOf(label: HTMLLabelElement): HTMLElement {
+  const { control } = label
+  const drawn = control instanceof HTMLSelectElement ? control.nextElementSibling : null
+  return ([control, drawn].find((one) => one && __vis(one)) as HTMLElement | undefined) ?? label
 }
 
 function entryWith(wanted: string, box: HTMLElement): HTMLElement {
@@ -97,39 +131,45 @@ export const shortened = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}…` : text
 
 const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
+const isByText = (target: Target) => !target.selector && Boolean(target.text) && !hasMark(target)
+
+export const __find = (target: Target): Element | null => findAll(target)[0] ?? null
 
 /** Also by a text as it was shortened. */
-export function __find(target: Target): Element | null {
+function findAll(target: Target): readonly Element[] {
   const whole = target.text?.replace(/(?<=.)…$/, "")
-  return findExactly(target) ?? (whole && whole !== target.text ? findExactly({ ...target, text: whole }) : null)
+  const exact = findExactly(target)
+  return exact.length === 0 && whole && whole !== target.text ? findExactly({ ...target, text: whole }) : exact
 }
 
 /** The mark decides before the selector, and that before the text. */
-function findExactly(target: Target): Element | null {
+function findExactly(target: Target): readonly Element[] {
   const { selector, text = "", mark } = target
-  if (hasMark(target)) return marked(mark)
+  if (hasMark(target)) return [marked(mark)]
   const wanted = text.toLowerCase()
   if (selector) {
     const matches = selectAll(selector)
     const shown = matches.find((element) => __vis(element) && __label(element).toLowerCase().includes(wanted))
     // Without a text a hidden match is better than none.
-    return shown ?? (wanted ? null : (matches[0] ?? null))
+    return shown ? [shown] : wanted ? [] : matches.slice(0, 1)
   }
-  return wanted ? closestMatch(wanted) : null
+  return wanted ? closestMatches(wanted) : []
 }
 
-/** The shortest text that holds the wanted one is the closest; of two that are the same, the one further in front. */
-function closestMatch(wanted: string): Element | null {
-  let best: Element | null = null
+/** The shortest text that holds the wanted one is the closest; of those that are the same, the ones furthest in front. */
+function closestMatches(wanted: string): readonly Element[] {
+  let best: Element[] = []
   let length = Number.POSITIVE_INFINITY
   for (const element of elementsIn(document)) {
     const label = isControl(element) || isHandOver(element, wanted) ? __label(element) : ""
     if (!label.toLowerCase().includes(wanted)) continue
     const texts = textsOf(element, label).filter((text) => text.toLowerCase().includes(wanted))
     const shortest = Math.min(...texts.map((text) => text.length))
-    if (shortest > length || !__vis(element)) continue
-    if (shortest === length && best && layerOf(element) <= layerOf(best)) continue
-    best = element
+    if (texts.length === 0 || shortest > length || !__vis(element)) continue
+    const isAlike = shortest === length && best[0] !== undefined
+    const layersAbove = isAlike ? layerOf(element) - layerOf(best[0]!) : 1
+    if (layersAbove === 0) best.push(element)
+    if (layersAbove > 0) best = [element]
     length = shortest
   }
   return best
@@ -139,6 +179,7 @@ function closestMatch(wanted: string): Element | null {
 function textsOf(element: Element, label: string): readonly string[] {
   if (element instanceof HTMLSelectElement) return [[element.selectedOptions[0]?.text, ...namesOf(element)].join(" ")]
   if (element.matches("input, textarea")) return [label]
+  if (element.querySelector("select")) return [ownText(element).replace(/\s+/g, " ").trim(), ...namesOf(element)]
   return [shownText(element).replace(/\s+/g, " ").trim(), ...namesOf(element), label]
 }
 
@@ -194,22 +235,23 @@ export function selectAll(selector: string): readonly Element[] {
 /** What a person sees of a control: of one that has no place of its own its label, or else the box that it is in. */
 export function faceOf(element: Element): Element {
   const hidden = element.matches(DRAWN_BY_KITS)
-    ? [element.parentElement, element].find((one) => one && isTiny(one))
+    ? [element.parentElement, element].find((one) => one && hasNoPlace(one))
     : null
   if (!hidden) return element
   const [label] = (element as HTMLInputElement).labels ?? []
   return label ?? (element.checkVisibility() ? hidden.parentElement : null) ?? element
 }
 
-function isTiny(element: Element): boolean {
-  const { width, height } = element.getBoundingClientRect()
-  return width <= 1 && height <= 1
+function hasNoPlace(element: Element): boolean {
+  const { width, height, right } = element.getBoundingClientRect()
+  return (width <= 1 && height <= 1) || right + scrollX < 0
 }
 
 export function __vis(element: Element): boolean {
   const face = faceOf(element)
   const { width, height } = face.getBoundingClientRect()
-  if (width <= 0 || height <= 0) return false
+  // A plain list as narrow as a pixel is one that a kit has hidden.
+  if (width <= (element instanceof HTMLSelectElement ? 1 : 0) || height <= 0) return false
   const { visibility, display, opacity } = getComputedStyle(face)
   const isSeen = Number(opacity || 1) > 0.05 || element.matches(DRAWN_BY_KITS)
   return visibility !== "hidden" && display !== "none" && isSeen
@@ -237,7 +279,7 @@ function textBeside(element: Element): string {
   return labels.map(ownText).join(" ")
 }
 
-/** The text of a label without that of the field within it. */
+/** The text of a label or box without that of the fields within it. */
 function ownText(label: Node): string {
   if (label instanceof Text) return label.data
   if (label instanceof HTMLSlotElement) return label.assignedNodes({ flatten: true }).map(ownText).join(" ")

@@ -7,6 +7,7 @@ import {
   faceOf,
   findField,
   findPressed,
+  isWithin,
   NotFound,
   nameOf,
   parentOf,
@@ -68,11 +69,6 @@ function pressable(element: HTMLElement): PageAnswer {
 }
 
 const LABEL_START = 8
-
-function isWithin(element: Element, box: Element): boolean {
-  const around = parentOf(element)
-  return around !== null && (around === box || isWithin(around, box))
-}
 
 function elementAt(x: number, y: number): Element | null {
   let hit = document.elementFromPoint(x, y)

@@ -52,7 +52,7 @@ export function findPressed(target: Target): readonly [HTMLElement, ...HTMLEleme
     .flatMap((element) => (element ? pressedFor(element, target) : []))
   if (!first) throw new NotFound(NO_MATCH)
   const isApart = (one: Element, n: number) =>
-    [first, ...others.slice(0, n)].every((other) => !other.contains(one) && !one.contains(other))
+    [first, ...others.slice(0, n)].every((other) => one !== other && !isWithin(one, other) && !isWithin(other, one))
   return [first, ...others.filter(isApart)]
 }
 
@@ -195,6 +195,11 @@ function layerOf(element: Element): number {
 /** What it is shown in, also where that is a web component. */
 export const parentOf = (element: Element): Element | null =>
   element.assignedSlot ?? element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null
+
+export function isWithin(element: Element, box: Element): boolean {
+  const around = parentOf(element)
+  return around !== null && (around === box || isWithin(around, box))
+}
 
 const isControl = (element: Element) =>
   element.matches(PRESSED) || (element instanceof HTMLLabelElement && element.control !== null)

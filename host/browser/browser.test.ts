@@ -232,6 +232,8 @@ test("presses what a person would in the controls of component kits", async () =
     [{ type: "click", text: "Pay" }, "calendar", '"Pay" is disabled'],
     [{ type: "click", text: "Close" }, "calendar", ""],
     [{ type: "click", text: "Send" }, "sent", ""],
+    [{ type: "click", text: "Settings" }, "sent", ""],
+    [{ type: "click", text: "Dark mode" }, "dark", ""],
   ] as const
   for (const [step, shown, error] of steps) {
     const [result] = await act([step])

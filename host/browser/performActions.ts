@@ -223,6 +223,7 @@ interface Found extends Point {
   /** What would take a press in its place. */
   readonly coveredBy?: string
   readonly isDisabled?: boolean
+  readonly isMoving?: boolean
   /** A sentence on what else could have been meant. */
   readonly others?: string
 }
@@ -232,12 +233,13 @@ const isFound = (located: BrowserTarget): located is Found => located.ok
 
 const FREE_MS = 1000
 
-/** A dialog that has been closed goes on covering the page for a moment, and a form takes one to check what it was given. */
+/** Dialogs slide in, and go on covering the page when they are closed. A form takes a moment to check what it was given. */
 async function locateFree(page: HiddenPage, target: Target, x: unknown, y: unknown, stop: AbortSignal) {
   const end = Date.now() + FREE_MS
   for (;;) {
     const found = await locate(page, target, x, y)
-    if (!isFound(found) || !(found.coveredBy || found.isDisabled) || Date.now() > end || stop.aborted) return found
+    const isReady = !isFound(found) || !(found.coveredBy || found.isDisabled || found.isMoving)
+    if (isReady || Date.now() > end || stop.aborted) return found
     await wait(100)
   }
 }
@@ -260,6 +262,7 @@ async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown):
       isHidden: isHidden === true || w === 0 || h === 0,
       coveredBy: asText(coveredBy),
       isDisabled: isDisabled === true,
+      isMoving: left !== first.x || top !== first.y,
       others: asText(others),
     }
   }

@@ -51,6 +51,8 @@ const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
   .box > * { position: absolute; inset: 0 }
   .list { position: absolute; z-index: 9; left: 600px; top: 20px; width: 200px }
   .list div { height: 40px }
+  #drawer { position: fixed; left: 600px; bottom: 300px; transition: bottom 0.4s }
+  #drawer.open { bottom: 20px }
 </style>
 <div class="box" onclick="list.hidden = false"><input role="combobox" aria-label="Zone" readonly style="opacity: 0"><span>Zone B</span></div>
 <div id="list" class="list" tabindex="-1" hidden onclick="say(event.target.textContent)">
@@ -68,6 +70,8 @@ const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
 <button onclick="say('sent')">Send</button> <button disabled>Pay</button>
 <button onclick="link.href = window.URL.createObjectURL(new Blob(['a,b'])); link.click()">Export</button>
 <a id="link" download="orders.csv"></a>
+<button onclick="drawer.className = 'open'">Settings</button>
+<div id="drawer"><button onclick="say('dark')">Dark mode</button></div>
 <div id="shade" hidden style="position: fixed; inset: 0; z-index: 10">Closing</div>
 <output>ready</output>
 <script>

@@ -2,6 +2,7 @@ import { useAskedModel } from "./personalModel/useAskedModel.ts"
 import "./memory.css"
 import { AnimatePresence, m } from "framer-motion"
 import { useCallback, useEffect, useState } from "react"
+import { flushSync } from "react-dom"
 import { previewHtml } from "../../common/documents/previewPages.ts"
 import type { MemoryNoteInput } from "../../common/records/memory.ts"
 import { getBridge, hasAppBridge } from "../bridge.ts"
@@ -34,7 +35,12 @@ export function MemoryView() {
   const [scope, setScope] = useState("all")
   const [chosenVault, setChosenVault] = useState(left.vaultId)
   const [hiddenKinds, setHiddenKinds] = useState<ReadonlySet<string>>(new Set())
-  const [selected, setSelected] = useState(left.note)
+  const [{ selected, drawer }, setOpened] = useState({ selected: left.note, drawer: 0 })
+  const setSelected = useCallback(
+    (name: string | null) =>
+      setOpened((opened) => (opened.selected === name ? opened : { selected: name, drawer: opened.drawer + 1 })),
+    [],
+  )
   const [question, ask] = useConfirmation()
   // The notes arrive together with the configuration.
   const isLoading = useAppStore((state) => state.memoryConfig === null) && getBridge()?.memory !== undefined
@@ -56,8 +62,11 @@ export function MemoryView() {
   const isListed = selectedModel || notes.some(({ name }) => name === selected)
   const isGone = selected !== null && !isListed && !isEdited && !isLoading
   useEffect(() => {
-    if (isGone) setSelected(null)
-  }, [isGone])
+    if (!isGone) return
+    // The drawer is about to say so if it has renamed the note itself.
+    const timer = setTimeout(() => setSelected(null))
+    return () => clearTimeout(timer)
+  }, [isGone, setSelected])
   useAskedModel(modelNodes, setSelected)
 
   const guarded = useDiscardGuard(
@@ -69,11 +78,17 @@ export function MemoryView() {
     (name: string | null) => {
       if (name !== selected) guarded(() => setSelected(name))
     },
-    [selected, guarded],
+    [selected, guarded, setSelected],
   )
 
-  const { saveMemoryNote, readMemoryNote, deleteMemoryNote, pushToast } = useAppStore.getState()
+  const { saveMemoryNote, readMemoryNote, deleteMemoryNote, moveUnsaved, pushToast } = useAppStore.getState()
   const save = (input: MemoryNoteInput) => saveMemoryNote({ ...(vaultId && { vaultId }), ...input })
+  /** The note stays in its drawer, where somebody may be writing. */
+  const followName = (name: string) =>
+    flushSync(() => {
+      moveUnsaved(formKey, noteKey(name, vaultId))
+      setOpened((opened) => (opened.selected === selected ? { ...opened, selected: name } : opened))
+    })
   const createUntitledNote = async (taken: readonly string[] = []) => {
     const name = freeNoteName([...notes, ...taken.map((other) => ({ name: other }))])
     const isOfProject = scope !== "all" && scope !== "global"
@@ -153,13 +168,14 @@ export function MemoryView() {
                   <ModelNodeCard node={selectedModel} onClose={() => setSelected(null)} />
                 ) : (
                   <NoteDrawer
-                    key={`${vaultId} ${selected}`}
+                    key={`${vaultId} ${drawer}`}
                     name={selected}
                     vaultId={vaultId}
                     notes={notes}
                     projects={projects}
                     onClose={() => setSelected(null)}
                     onNavigate={setSelected}
+                    onRenamed={followName}
                     onRead={(name) => readMemoryNote(name, vaultId)}
                     onSave={save}
                     onDelete={(name) => deleteMemoryNote(name, vaultId)}

@@ -33,6 +33,8 @@ interface NoteDrawerProps extends NoteAccess {
   onClose: () => void
   /** Shows another note. */
   onNavigate: (name: string) => void
+  /** The shown note has another name now. */
+  onRenamed: (name: string) => void
   onDelete: (name: string) => Promise<void>
   onOpenChat?: (chatId: string) => void
   readArtifactHtml?: ((id: string) => Promise<string | null>) | undefined
@@ -91,8 +93,8 @@ export function NoteDrawer(props: NoteDrawerProps) {
     setIsRenaming(false)
     const next = typed?.trim()
     if (!note || !next || next === form.name) return
-    const saved = await saveNoteFields(() => ({ name: next }))
-    if (saved.ok) onNavigate(saved.name)
+    const saved = await saveNoteFields(() => ({ name: next }), true)
+    if (saved.ok) props.onRenamed(saved.name)
   }
   const saveDraft = async () => {
     const saved = await saveNoteFields()

@@ -1,9 +1,9 @@
-import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react"
+import { type KeyboardEvent, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import { Button, NamedIcon, TextBox } from "../../kit/index.ts"
 import { rewriteBox } from "../../kit/rewriteBox.ts"
-import { PLACEHOLDERS } from "./noteForm.ts"
+import { isPlaceholder } from "./noteForm.ts"
 import { completeWikilink, suggestNotes, type WikilinkQuery, wikilinkQuery } from "./wikilinkQuery.ts"
 
 interface NoteEditorProps {
@@ -18,18 +18,15 @@ interface NoteEditorProps {
 /** In a low window it would open below the edge. */
 const showWhole = (list: HTMLElement | null) => list?.scrollIntoView({ block: "nearest" })
 
-export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: NoteEditorProps) {
+export function NoteEditor({ name, notes, onChange, onSave, onCancel, ...props }: NoteEditorProps) {
   const box = useRef<HTMLTextAreaElement>(null)
   const [query, setQuery] = useState<WikilinkQuery | null>(null)
   const [chosen, setChosen] = useState(0)
+  // What only asks for words is none of them, unless somebody types just that.
+  const [isBegun, setIsBegun] = useState(false)
+  const draft = !isBegun && isPlaceholder(props.draft) ? "" : props.draft
   const suggestions = query ? suggestNotes(query.text, notes, name) : []
   const marked = Math.min(chosen, suggestions.length - 1)
-
-  // The first word takes the place of what only asks for it.
-  useLayoutEffect(() => {
-    const { current } = box
-    if (Object.values<string>(PLACEHOLDERS).includes(current!.value)) current!.select()
-  }, [])
 
   const look = ({ value, selectionStart }: HTMLTextAreaElement) => {
     setQuery(wikilinkQuery(value, selectionStart))
@@ -66,6 +63,7 @@ export function NoteEditor({ name, notes, draft, onChange, onSave, onCancel }: N
           placeholder="Markdown body - link other notes with [[Name]]"
           value={draft}
           onChange={({ currentTarget }) => {
+            setIsBegun(true)
             onChange(currentTarget.value)
             look(currentTarget)
           }}

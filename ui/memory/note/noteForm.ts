@@ -21,6 +21,8 @@ export const emptyNote: NoteForm = { name: "", content: "", type: "fact", scope:
 /** What new notes say until somebody writes in them. */
 export const PLACEHOLDERS = { untitled: "Empty note - hit Edit and write it down.", named: "New note." } as const
 
+export const isPlaceholder = (content: string): boolean => Object.values<string>(PLACEHOLDERS).includes(content)
+
 export function noteForm(note: FullNote): NoteForm {
   const { name, content, type, scope, scopeName, tags, pinned, artifactId, sourceChatId } = note
   return {

@@ -33,7 +33,7 @@ export function editWhenRead(name: string): void {
  */
 export function useNote(name: string, listed: MemoryNote | undefined, { vaultId, onRead, onSave }: NoteAccess) {
   const [note, setNote] = useState<FullNote | null>(null)
-  const key = noteKey(note?.name ?? name, vaultId)
+  const key = noteKey(name, vaultId)
   const stored = useMemo(() => (note ? noteForm(note) : emptyNote), [note])
   const { form, isEdited, change, save } = useUnsaved(key, stored)
   const [isMissing, setIsMissing] = useState(false)

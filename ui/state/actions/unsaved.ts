@@ -13,6 +13,8 @@ export interface UnsavedActions {
   /** `stored` is what the form is filled with while nothing is typed. */
   typeInto: <Form extends object>(key: FormKey, stored: Form, fields: Partial<Form>) => void
   discardUnsaved: (key: FormKey) => void
+  /** For a record whose form is kept by its name, when it gets another one. */
+  moveUnsaved: (from: FormKey, to: FormKey) => void
   /** `write` answers the form as it was saved, or null when it was not. What is typed meanwhile stays. */
   saveUnsaved: <Form extends object>(key: FormKey, write: () => Promise<Form | null>) => Promise<boolean>
 }
@@ -27,6 +29,12 @@ export const unsavedActions: Slice<UnsavedActions> = (set, get) => ({
     }),
 
   discardUnsaved: (key) => set(({ unsaved }) => ({ unsaved: withoutKey(unsaved, key) })),
+
+  moveUnsaved: (from, to) =>
+    set(({ unsaved }) => {
+      const form = unsaved[from]
+      return form ? { unsaved: { ...withoutKey(unsaved, from), [to]: form } } : {}
+    }),
 
   async saveUnsaved(key, write) {
     const typed = get().unsaved[key]

@@ -4,6 +4,7 @@
  * call fails with a sentence that the document can show as it is.
  */
 
+import { fitWidth } from "./fitWidth.ts"
 import { keepDocument } from "./keepDocument.ts"
 import { keepListening } from "./keepListening.ts"
 import { keepPlace } from "./keepPlace.ts"
@@ -35,6 +36,7 @@ if (!(window as { pmr?: { __pmrAppBridge?: boolean } }).pmr?.__pmrAppBridge) ins
 function install(): void {
   keepDocument()
   keepPlace()
+  fitWidth()
   const pending = new Map<string, PendingCall>()
   let callCount = 0
 

@@ -1,7 +1,8 @@
 /** Tells the reader what a document could not load, so that nobody takes a half-empty page for the whole one. */
 const MAX_ROWS = 8
 const BANNER = [
-  "position: fixed; left: 12px; right: 12px; bottom: 12px; z-index: 2147483647; max-height: 45%; overflow: auto",
+  // It takes room of its own at the end of the page, and stays in sight before that.
+  "position: sticky; bottom: 12px; margin: 12px; z-index: 2147483647; max-height: 45vh; overflow: auto",
   "box-sizing: border-box; padding: 10px 14px; border: 1px solid #7f2a32; border-radius: 10px",
   "background: #2a1216; color: #f9c6cb; font: 12px/1.5 ui-monospace, Consolas, monospace",
 ].join("; ")
@@ -33,6 +34,8 @@ function showBanner(): HTMLElement {
   const rows = document.createElement("div")
   rows.style.cssText = "margin-top: 6px; font-size: 11px; overflow-wrap: anywhere"
   banner.append(title, reason, rows)
-  ;(document.body ?? document.documentElement).append(banner)
+  const show = () => document.documentElement.append(banner)
+  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", show)
+  else show()
   return rows
 }

@@ -37,6 +37,16 @@ const cited = `Here:
 <script>pmr.ready().then(() => pmr.data.list("notes")).catch(({ message }) => parent.postMessage({ said: message }, "*"))</script>
 \`\`\``
 
+/** Says whether all of it lies within its frame. */
+const poster = `Here:
+\`\`\`html
+<!doctype html><body style="display: flex; justify-content: center; margin: 0"><div style="flex: none; width: 900px">Summer</div>
+<script>setInterval(() => {
+  const { left, right } = document.querySelector("div").getBoundingClientRect()
+  parent.postMessage({ said: ["poster", left >= -1 && right <= innerWidth + 1] }, "*")
+}, 50)</script>
+\`\`\``
+
 let app: App
 
 beforeAll(async () => {
@@ -46,6 +56,7 @@ beforeAll(async () => {
       { when: { user: "Build" }, steps: [{ text: shoppingList("first") }] },
       { when: { user: "Change" }, steps: [{ text: shoppingList("second") }] },
       { when: { user: "Cite" }, steps: [{ text: cited }] },
+      { when: { user: "Draw" }, steps: [{ text: poster }] },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
   })
@@ -74,6 +85,12 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await app.waitUntil(`said.slice(0, 4).join() === "second,false,Milk,120"`)
   await app.click("[title=Artifacts]")
   await app.waitUntil(`!document.querySelector(".side-panel")`)
+})
+
+test("a page that is wider than its place is seen whole", async () => {
+  await app.page(`${store}.sendMessage("Draw it", ${store}.activeChatId), 1`)
+  await app.waitUntil(`window.said?.join() === "poster,true"`, 15_000)
+  await app.click("[title=Artifacts]")
 })
 
 test("a web link in a page that the model wrote opens outside", async () => {

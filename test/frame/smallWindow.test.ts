@@ -184,8 +184,9 @@ test("the other tabs fit", async () => {
 
   await app.click(".tab[title=Memory]")
   await app.click("[title='New note']")
-  await hasFocus(".note-drawer *")
-  await fitsUntilEscape(".note-drawer")
+  await hasFocus(".note-drawer textarea")
+  await fits("note")
+  await app.click(".note-drawer [title=Close]")
   await app.click("Brain")
   await app.click("Bulk add")
   await fitsUntilEscape(".bulk-add")

@@ -32,7 +32,10 @@ export interface DesktopCapture {
 export interface DesktopStepResult {
   readonly ok: boolean
   readonly error?: string
+  /** By the user's own input. */
   readonly halted?: boolean
+  /** That was Esc. */
+  readonly refused?: boolean
   readonly skipped?: boolean
   readonly [field: string]: unknown
 }

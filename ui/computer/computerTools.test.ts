@@ -45,12 +45,17 @@ const outcomes: readonly [name: string, answer: JsonRecord, notes: readonly stri
     "a stop by the user counts before all else",
     {
       results: [
-        { ok: false, halted: true },
+        { ok: false, halted: true, refused: true },
         { ok: false, error: "needs allow_mouse" },
       ],
       foregroundUsed: true,
     },
-    ["The user stopped it", "The mouse and keyboard were used"],
+    ["ask them", "The mouse and keyboard were used"],
+  ],
+  [
+    "whoever just types on refuses nothing",
+    { results: [{ ok: false, halted: true }], foregroundUsed: true },
+    ["The user went on working", "go on with the steps that are left"],
   ],
   [
     "the mouse has to be asked for",

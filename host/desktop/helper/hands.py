@@ -3,10 +3,12 @@ import collections
 import threading
 import time
 
+from gi.repository import GLib
 from Xlib import X, XK, display as xdisplay
 from Xlib.ext import record, xtest
 from Xlib.protocol import rq
 
+import acting
 import front
 import idle
 import keeping
@@ -18,6 +20,8 @@ from windows import display, root
 BUTTONS = {"left": 1, "middle": 2, "right": 3, "up": 4, "down": 5, "wheelLeft": 6, "wheelRight": 7}
 TOLERANCE_PX = 8
 PAUSE_S = 0.7
+MENU_S = 0.3
+CHECK_MS = 20
 
 _held = []  # how to let go of each key and button that is down
 _last_sent = 0.0
@@ -25,6 +29,8 @@ _watch = None
 has_user = True  # A machine has none.
 _users_window = 0  # that was in front when steps took mouse and keyboard
 _left_open = []  # menus, by the last steps that had them
+_kept = None  # keys that the user presses while such a menu is open
+_steps_window = 0  # that is in front meanwhile
 _unseen = root.create_window(0, 0, 1, 1, 0, X.CopyFromParent)
 
 
@@ -43,6 +49,7 @@ class Watch:
         self.own_keys = collections.deque()
         self.own_down = set()
         self.has_halted = False
+        self.is_over = False
         self.has_begun = threading.Event()
         Watch.connection = Watch.connection or xdisplay.Display()
         kinds = ("core_requests", "core_replies", "delivered_events", "errors")
@@ -78,19 +85,24 @@ class Watch:
             (self.own_down.add if kind == X.KeyPress else self.own_down.discard)(code)
         # One that is held repeats, and the user lets go of what they pressed before.
         elif kind == X.KeyPress and code not in self.own_down:
-            self.halt()
+            self.halt(code)
 
-    def halt(self):
-        if not self.has_halted:
+    def halt(self, code=None):
+        if not self.has_halted and not self.is_over:
             # Told first: the step that fails by it must be known as stopped.
-            say({"event": "halted"})
+            say({"event": "halted", "byEscape": code == escape()})
             self.has_halted = True
 
     def end(self):
+        self.is_over = True
         display.record_disable_context(self.context)
         display.sync()
         self.thread.join(windows.PATIENCE_S)
         display.record_free_context(self.context)
+
+
+def escape():
+    return display.keysym_to_keycode(XK.XK_Escape)
 
 
 def is_next(input, announced):
@@ -124,6 +136,11 @@ def is_users():
     return has_user and not _watch
 
 
+def keeps_keys():
+    """Whether what the user types is kept from menus already."""
+    return bool(_kept) or not is_users()
+
+
 def is_keyboard_free():
     """For something that takes the next keys for a moment."""
     return not is_users() or is_pause(idle.KEYBOARD)
@@ -131,28 +148,80 @@ def is_keyboard_free():
 
 def take():
     """Takes mouse and keyboard if the user pauses, and answers whether steps have them."""
-    global _users_window, _watch
+    global _kept, _users_window, _watch
     if is_users() and is_pause():
+        if _kept:
+            keys, _kept = _kept, None
+            keys.give_back()
+            _users_window = _users_window if windows.active() == _steps_window else 0
         _users_window = _users_window or windows.active()
         _watch = Watch()
     return not is_users()
 
 
 def release():
-    """Lets go of everything, watches no longer, and brings the user's window back. An open menu would go with that."""
-    global _left_open, _users_window, _watch
+    """
+    Lets go of everything, watches no longer, and brings the user's window back. An open menu would go with that, and stays
+    for the next steps until the user presses a key.
+    """
+    global _kept, _left_open, _steps_window, _watch
     _watch, ended = None, _watch
     try:
         let_go()
         if ended:
             ended.end()
             _left_open = [menu["hwnd"] for menu in windows.open_menus()]
-        if _users_window and not windows.open_menus():
-            hwnd, _users_window = _users_window, 0
+    finally:
+        _kept = ended.keys if ended else _kept
+        if ended and _left_open and not ended.has_halted:
+            _kept.take()
+            _steps_window = windows.active()
+            GLib.timeout_add(CHECK_MS, wait_for_key)
+        elif ended or not left_open():
+            come_back(is_behind=bool(ended) or windows.active() == _steps_window)
+
+
+def left_open():
+    return [menu["hwnd"] for menu in windows.open_menus() if menu["hwnd"] in _left_open]
+
+
+def wait_for_key():
+    # Not in the middle of something else.
+    if _kept and _kept.kept and GLib.main_depth() == 1:
+        # Without the menu they have used the mouse, and may have chosen the window in front by it.
+        come_back(is_behind=bool(left_open()) or windows.active() == _steps_window != window_under_mouse())
+    return bool(_kept)
+
+
+def window_under_mouse():
+    pointer = root.query_pointer()
+    return (windows.window_at(pointer.root_x, pointer.root_y) or {}).get("hwnd")
+
+
+def come_back(is_behind):
+    """Closes what steps have left open, and has the user's keys typed in their window."""
+    global _kept, _users_window
+    keys, _kept = _kept, None
+    hwnd, _users_window = _users_window, 0
+    try:
+        for menu in reversed(left_open()):
+            close(menu, keys)
+        if hwnd and is_behind:
             front.give_back(hwnd)
     finally:
-        if ended:
-            ended.keys.give_back(but=display.keysym_to_keycode(XK.XK_Escape))  # which is meant for the steps
+        if keys:
+            keys.give_back(but=escape())  # which is meant for the steps
+
+
+def close(menu, keys):
+    def has_closed():
+        return menu not in left_open()
+
+    # Some pass over a key that is sent to them alone.
+    if not acting.leave(menu, has_closed, MENU_S) and is_mouse_held():
+        keys.let_go(keeping.OURS)
+        tap([escape()])
+        windows.wait_until(has_closed, MENU_S)
 
 
 def send(kind, detail=0, **place):

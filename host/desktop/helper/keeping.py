@@ -24,17 +24,22 @@ def connection():
 class Keys:
     """Begins and ends while no key is down. Steps that type go on with `ours`, and hear of the user's first key."""
 
-    def __init__(self, ours=None, heard=lambda: None):
-        devices = connection().xinput_query_device(xinput.AllDevices).devices
-        self.keyboards = {device.deviceid: device.name for device in devices if device.use == KEYBOARD and device.name != ours}
+    def __init__(self, ours=None, heard=lambda _: None):
+        self.keyboards = {}
         self.kept = []
         self.is_over = threading.Event()
-        for keyboard in self.keyboards:
-            modes = (xinput.GrabModeAsync, xinput.GrabModeAsync)
-            mask = xinput.KeyPressMask | xinput.KeyReleaseMask
-            connection().screen().root.xinput_grab_device(keyboard, X.CurrentTime, *modes, False, mask)
+        self.take(but=ours)
         self.thread = threading.Thread(target=self.listen, args=(heard,), daemon=True)
         self.thread.start()
+
+    def take(self, but=None):
+        devices = connection().xinput_query_device(xinput.AllDevices).devices
+        for device in devices:
+            if device.use == KEYBOARD and device.name != but and device.deviceid not in self.keyboards:
+                modes = (xinput.GrabModeAsync, xinput.GrabModeAsync)
+                mask = xinput.KeyPressMask | xinput.KeyReleaseMask
+                connection().screen().root.xinput_grab_device(device.deviceid, X.CurrentTime, *modes, False, mask)
+                self.keyboards[device.deviceid] = device.name
 
     def __enter__(self):
         return self
@@ -46,7 +51,7 @@ class Keys:
         while not self.read():
             if self.is_over.is_set():
                 return
-        heard()
+        heard(self.kept[0][1])
         if not self.is_over.wait(MOST_S):
             self.let_go()
 

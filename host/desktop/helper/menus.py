@@ -71,7 +71,7 @@ def use(handle, pattern):
     is_taking = takes_keyboard(handle, pattern)
     if is_taking and not hands.is_keyboard_free():
         return None
-    with keeping.Keys() if is_taking and hands.is_users() else contextlib.nullcontext():
+    with keeping.Keys() if is_taking and not hands.keeps_keys() else contextlib.nullcontext():
         entries = use_now(handle, pattern)
     return [told(entry, handle, pattern) for entry in entries]
 

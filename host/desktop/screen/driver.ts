@@ -66,7 +66,10 @@ export interface Opener {
 
 export type Button = "left" | "middle" | "right"
 export type Wheel = "up" | "down" | "wheelLeft" | "wheelRight"
-export type ScreenEvent = { readonly event: "ended" | "halted" } | { readonly event: "hotkey"; readonly name: string }
+export type ScreenEvent =
+  | { readonly event: "ended" }
+  | { readonly event: "halted"; readonly byEscape: boolean }
+  | { readonly event: "hotkey"; readonly name: string }
 
 /**
  * One desktop, as far as a system lets programs see and use it. Whatever was not done fails with a sentence. Keys go to
@@ -113,7 +116,10 @@ export interface ScreenDriver {
    * the mouse, is the event "halted", and no more input is sent.
    */
   take(): Promise<boolean>
-  /** Lets go of every key and button, and brings the window back to the front that the user had there. */
+  /**
+   * Lets go of every key and button, and brings the window back to the front that the user had there. A menu that is still
+   * open stays for the next steps: the user's next key closes it, and is typed in their window.
+   */
   release(): Promise<void>
   move(x: number, y: number): Promise<void>
   button(button: Button, isDown: boolean): Promise<void>

@@ -74,10 +74,10 @@ test("an open menu gets only what is meant for it, also where its program tells 
 })
 
 test.for([
-  ["Esc", ["key", "Escape"]],
-  ["any other key", ["key", "x"]],
-  ["the mouse", ["mousemove_relative", "300", "300"]],
-] as const)("%s stops the steps under the pill, and no button stays down", async ([, hand], context) => {
+  ["Esc", ["key", "Escape"], true],
+  ["any other key", ["key", "x"], undefined],
+  ["the mouse", ["mousemove_relative", "300", "300"], undefined],
+] as const)("%s stops the steps under the pill, and no button stays down", async ([, hand, refused], context) => {
   const { display, act, travel } = await openDesktop(context)
   const pills = () => display.run("xdotool", "search", "--onlyvisible", "--name", "using your mouse").catch(() => "")
   const steps = [
@@ -90,7 +90,10 @@ test.for([
   assert.isNotEmpty(await pills())
   await display.run("xdotool", ...hand)
   const results = await running
-  assert.equal(results.filter(({ halted }) => halted).length, 1)
+  assert.deepEqual(
+    results.flatMap((result) => (result.halted ? [result.refused] : [])),
+    [refused],
+  )
   assert.isTrue(results[2]?.skipped)
   await eventually(() => assert.include(travel.said, "up"))
   assert.isEmpty(await pills())

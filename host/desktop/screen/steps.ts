@@ -49,9 +49,9 @@ export async function runSteps(desktop: Desktop, options: JsonRecord, stop: Abor
 }
 
 async function run(batch: Batch, step: JsonRecord): Promise<DesktopStepResult> {
-  const halted = { ok: false, halted: true }
+  const halted = () => ({ ok: false, halted: true, ...(batch.isRefused && { refused: true }) })
   const isHalted = () => batch.isHalted
-  if (isHalted()) return halted
+  if (isHalted()) return halted()
   try {
     const carryOut = STEPS.get(asText(step.type))
     if (!carryOut) throw new Error(`there is no step "${asText(step.type)}"`)
@@ -60,7 +60,7 @@ async function run(batch: Batch, step: JsonRecord): Promise<DesktopStepResult> {
     await batch.pause(within(step.after_ms, 120, 0, 3000)).catch(() => {})
     return { ok: true, ...fields, ...(isHalted() && { note: USER_CAME_NOTE }) }
   } catch (error) {
-    if (isHalted()) return halted
+    if (isHalted()) return halted()
     return { ok: false, error: batch.isStopped ? "the user pressed Stop during this step" : messageOf(error) }
   }
 }

@@ -327,6 +327,8 @@ def shown_as(form, value, first_day):
         return time.isoformat("seconds" if time.second else "minutes")
     if form == "hours":
         return Hours(round(value * 24, 8))
+    if form == "minutes":
+        return Minutes(round(value * 1440, 8))
     if form == "percent":
         return Share(value)
     return int(value) if value.is_integer() else value
@@ -340,6 +342,8 @@ def forms_of_styles(styles):
 
     def form_of(number):
         code = re.sub(r'"[^"]*"|\\.|_.|\*.', "", own.get(number) or usual.get(number, "")).split(";")[0].lower()
+        if re.search(r"s", code) and re.search(r"m", code) and not re.search(r"[hyd]", code):
+            return "minutes"
         if re.search(r"\[(?:h+|m+|s+)\]", code):
             return "hours"
         code = re.sub(r"\[[^\]]*\]|general|standard", "", code)

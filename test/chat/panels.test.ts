@@ -37,13 +37,13 @@ const cited = `Here:
 <script>pmr.ready().then(() => pmr.data.list("notes")).catch(({ message }) => parent.postMessage({ said: message }, "*"))</script>
 \`\`\``
 
-/** Says whether all of it lies within its frame. */
+/** Says whether its beginning can be reached. */
 const poster = `Here:
 \`\`\`html
 <!doctype html><body style="display: flex; justify-content: center; margin: 0"><div style="flex: none; width: 900px">Summer</div>
 <script>setInterval(() => {
-  const { left, right } = document.querySelector("div").getBoundingClientRect()
-  parent.postMessage({ said: ["poster", left >= -1 && right <= innerWidth + 1] }, "*")
+  const { left } = document.querySelector("div").getBoundingClientRect()
+  parent.postMessage({ said: ["poster", left >= 0] }, "*")
 }, 50)</script>
 \`\`\``
 
@@ -87,7 +87,7 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await app.waitUntil(`!document.querySelector(".side-panel")`)
 })
 
-test("a page that is wider than its place is seen whole", async () => {
+test("a page that is wider than its place begins at its edge", async () => {
   await app.page(`${store}.sendMessage("Draw it", ${store}.activeChatId), 1`)
   await app.waitUntil(`window.said?.join() === "poster,true"`, 15_000)
   await app.click("[title=Artifacts]")

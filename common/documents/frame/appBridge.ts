@@ -4,10 +4,10 @@
  * call fails with a sentence that the document can show as it is.
  */
 
-import { fitWidth } from "./fitWidth.ts"
 import { keepDocument } from "./keepDocument.ts"
 import { keepListening } from "./keepListening.ts"
 import { keepPlace } from "./keepPlace.ts"
+import { keepStartReachable } from "./reachableStart.ts"
 
 type Operation =
   "ready" | "data.list" | "data.get" | "data.put" | "data.remove" | "ai" | "action" | "env.names" | "env.fetch"
@@ -36,7 +36,7 @@ if (!(window as { pmr?: { __pmrAppBridge?: boolean } }).pmr?.__pmrAppBridge) ins
 function install(): void {
   keepDocument()
   keepPlace()
-  fitWidth()
+  keepStartReachable()
   const pending = new Map<string, PendingCall>()
   let callCount = 0
 

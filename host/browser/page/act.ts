@@ -192,6 +192,11 @@ function choose(option: HTMLOptionElement): PageAnswer {
   list.selectedIndex = option.index
   fire(list, "input")
   fire(list, "change")
+  // An open list closes with the choice, as it does for a person.
+  if (list.matches(":open")) {
+    list.blur()
+    list.focus()
+  }
   return { ok: true, field: nameOf(list), selected: option.text, value: option.value }
 }
 

@@ -2,7 +2,7 @@ import { assert, onTestFinished, type TestContext, vi } from "vitest"
 import type { JsonRecord } from "../../common/json.ts"
 import type { DesktopActResult, DesktopCapture, DesktopControl } from "../../common/records/desktop.ts"
 import { DESKTOP_PACKAGES, openForm } from "../../test/desktop/form.ts"
-import { startDisplay } from "../../test/display.ts"
+import { type Display, startDisplay } from "../../test/display.ts"
 import { createFakeHost } from "../../test/fakeHost.ts"
 import { needs } from "../../test/needs.ts"
 import { register as registerCredentials } from "../credentials/index.ts"
@@ -54,4 +54,13 @@ export async function openDesktop(context: TestContext, shell: Partial<Shell> = 
   const travel = await openForm(display, "travel", "Travel form", 40, "#00ff00")
   await read("Travel")
   return { display, host, runtime, opened, ask, act, done, read, travel }
+}
+
+/** The colours of a picture at points of the screen, as "ff0000". */
+export function colours(display: Display, { screenshot, area }: DesktopCapture, ...points: { x: number; y: number }[]) {
+  const code = `import base64, cairo, io, sys
+picture = cairo.ImageSurface.create_from_png(io.BytesIO(base64.b64decode(sys.argv[1])))
+for x, y in eval(sys.argv[2]): print(bytes(picture.get_data()[y * picture.get_stride() + x * 4:][2::-1]).hex())`
+  const places = JSON.stringify(points.map(({ x, y }) => [x - area[0], y - area[1]]))
+  return display.run("/usr/bin/python3", "-c", code, screenshot.split(",")[1]!, places)
 }

@@ -1,20 +1,9 @@
 import { assert, test } from "vitest"
 import type { JsonRecord } from "../../../common/json.ts"
-import type { DesktopCapture } from "../../../common/records/desktop.ts"
 import { openForm } from "../../../test/desktop/form.ts"
-import type { Display } from "../../../test/display.ts"
-import { openDesktop } from "../testDesktop.ts"
+import { colours, openDesktop } from "../testDesktop.ts"
 
 const mouse = { allow_mouse: true }
-
-/** The colours of a picture at points of the screen, as "ff0000". */
-function colours(display: Display, { screenshot, area }: DesktopCapture, ...points: { x: number; y: number }[]) {
-  const code = `import base64, cairo, io, sys
-picture = cairo.ImageSurface.create_from_png(io.BytesIO(base64.b64decode(sys.argv[1])))
-for x, y in eval(sys.argv[2]): print(bytes(picture.get_data()[y * picture.get_stride() + x * 4:][2::-1]).hex())`
-  const places = JSON.stringify(points.map(({ x, y }) => [x - area[0], y - area[1]]))
-  return display.run("/usr/bin/python3", "-c", code, screenshot.split(",")[1]!, places)
-}
 
 test("a picture shows the window that was asked for, to the pixel", async (context) => {
   const { display, ask, done, read, travel } = await openDesktop(context)

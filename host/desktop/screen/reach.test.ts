@@ -1,9 +1,7 @@
 import { assert, test } from "vitest"
 import type { JsonRecord } from "../../../common/json.ts"
-import type { DesktopCapture } from "../../../common/records/desktop.ts"
 import { openForm } from "../../../test/desktop/form.ts"
-import type { Display } from "../../../test/display.ts"
-import { openDesktop } from "../testDesktop.ts"
+import { colours, openDesktop } from "../testDesktop.ts"
 
 const mouse = { allow_mouse: true }
 
@@ -38,15 +36,6 @@ test("a step touches only the program that it really reaches, if that is allowed
   await done(typing, { ...mouse, apps: ["bank", "travel"] })
   assert.deepEqual([travel.said, bank.said], [["entered asked"], []])
 })
-
-/** The colours of a picture at points of the screen, as "ff0000". */
-function colours(display: Display, { screenshot, area }: DesktopCapture, ...points: { x: number; y: number }[]) {
-  const code = `import base64, cairo, io, sys
-picture = cairo.ImageSurface.create_from_png(io.BytesIO(base64.b64decode(sys.argv[1])))
-for x, y in eval(sys.argv[2]): print(bytes(picture.get_data()[y * picture.get_stride() + x * 4:][2::-1]).hex())`
-  const places = JSON.stringify(points.map(({ x, y }) => [x - area[0], y - area[1]]))
-  return display.run("/usr/bin/python3", "-c", code, screenshot.split(",")[1]!, places)
-}
 
 test("a saved password goes into its own window's password box, and comes back by no road", async (context) => {
   const { display, host, ask, act, done, read, travel } = await openDesktop(context)

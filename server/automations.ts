@@ -64,11 +64,23 @@ export const stepsOf = ({ fields }: Automation): readonly WorkflowStep[] =>
   // The application wrote them, and each step is carried out by what it says.
   listOf(recordOf(parseJson(textOf(fields.workflow_json))).steps) as readonly WorkflowStep[]
 
-/** Switching on starts its spending anew. */
-export function switchAutomation(db: Database, { id, fields, enabled }: Automation, on: boolean, now: number): void {
+/**
+ * Switching on starts its spending anew. `fields` are those that it gets. Only another schedule changes when it runs next:
+ * a run may be due, and wait for the one before it.
+ */
+export function switchAutomation(
+  db: Database,
+  { id, enabled, next_run_at, ...stored }: Automation,
+  on: boolean,
+  now: number,
+  fields = stored.fields,
+): void {
+  const next = nextRunAt(fields, on, now)
+  const isAsPlanned = enabled && on && next === nextRunAt(stored.fields, on, now)
   db.update("automations", id, {
+    fields: JSON.stringify(fields),
     enabled: Number(on),
-    next_run_at: nextRunAt(fields, on, now),
+    next_run_at: isAsPlanned ? next_run_at : next,
     updated_at: now,
     ...(on !== enabled && (on ? { credits: 0 } : { paused_at: now })),
   })

@@ -77,8 +77,7 @@ function updateAutomation(call: Call): unknown {
   const automation = open(call)
   const fields: JsonRecord = { ...automation.fields, ...body }
   const enabled = "enabled" in body ? flag(body, "enabled") : automation.enabled
-  db.update("automations", automation.id, { fields: JSON.stringify(fields) })
-  switchAutomation(db, { ...automation, fields }, enabled, now)
+  switchAutomation(db, automation, enabled, now, fields)
   return toRecord(automationById(db, automation.id)!)
 }
 

@@ -330,6 +330,8 @@ test("a schedule runs beside a trial that waits for the user, and again once the
     const { client } = openDevice(server, kept)
     await client.login("ada@example.com", password)
     await expect.poll(() => runsOf(client)).toEqual(held)
+    // An edit does not take away what is due.
+    await client.updateRoutine(id, { name: "Digest of the day" })
     if (isLast) {
       const { runs } = await answerOf<{ runs: WorkflowRun[] }>(client.routineRuns(id))
       await client.decideRun(runs[0]!.id, true)

@@ -12,6 +12,14 @@ export function reschedule(routine: Routine, from: number, last = routine.lastRu
   return { ...rescheduled, enabled: false, disabledReason: routine.disabledReason || `Finished — ${reason}.` }
 }
 
+/** The same after an edit. Only another schedule changes when it runs next: it may be due at this very moment. */
+export function rescheduleEdited(routine: Routine, stored: Routine | null, now: number): Routine {
+  const edited = reschedule(routine, now)
+  const isAsPlanned =
+    routine.enabled && stored?.enabled && stored.nextRunAt && reschedule(stored, now).nextRunAt === edited.nextRunAt
+  return isAsPlanned ? { ...routine, schedule: edited.schedule, nextRunAt: stored.nextRunAt } : edited
+}
+
 function normalized(schedule: Routine["schedule"]): Routine["schedule"] {
   if (schedule?.repeat !== "interval") return schedule
   return { ...schedule, intervalMinutes: clampInterval(schedule.intervalMinutes) }

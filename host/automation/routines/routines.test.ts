@@ -221,6 +221,19 @@ test("a one-off is off once it has run, and cannot be switched on again", async 
   assert.deepInclude(await stored(), over)
 })
 
+test("an edit in the moment in which a routine is due does not take its run away", async () => {
+  const { fake, due, stored, save } = start()
+  using _ = fake
+  const schedule = { repeat: "once", runAt: new Date(slot).toISOString() } as const
+  await save({ schedule })
+  await fake.request("routines.ready")
+  vi.setSystemTime(slot + 100)
+  await save({ schedule, prompt: "Go on" })
+  vi.advanceTimersByTime(30_000)
+  assert.equal(due()[0]?.routine.prompt, "Go on")
+  assert.isFalse((await stored()).enabled)
+})
+
 test("the log keeps 300 runs, and the routine what the others have cost", async () => {
   const { fake, stored, runs, save } = start()
   using _ = fake

@@ -15,7 +15,7 @@ import type { SharedHost, SharedPage } from "../../instances/sharedHost.ts"
 import { readTimeZoneAgain } from "../../timeZone.ts"
 import { createRecordFolder } from "../recordFolder.ts"
 import { judgeRoutine, TICK_MS } from "./dueRoutine.ts"
-import { reschedule } from "./nextRun.ts"
+import { reschedule, rescheduleEdited } from "./nextRun.ts"
 import { createRunLog } from "./runLog.ts"
 
 const FIRST_TICK_AFTER_MS = 1_500
@@ -57,7 +57,7 @@ export function createRoutines(host: SharedHost) {
         createdAt: stored?.createdAt ?? routine.createdAt ?? now,
         updatedAt: now,
       }
-      return { routine: write(reschedule(saved, now)) }
+      return { routine: write(rescheduleEdited(saved, stored, now)) }
     })
   }
 

@@ -102,6 +102,7 @@ function ArtifactTabs({ artifacts, activeId }: { artifacts: readonly ChatArtifac
 
 function LibraryButton({ artifact }: { artifact: ChatArtifact }) {
   const { kind, docId } = artifact
+  const [isSaving, setIsSaving] = useState(false)
   if (kind === "doc" && docId) {
     return (
       <IconButton title="Open in Library" onClick={() => useAppStore.getState().openLibraryDoc(docId)}>
@@ -110,8 +111,12 @@ function LibraryButton({ artifact }: { artifact: ChatArtifact }) {
     )
   }
   if (kind !== "html") return null
+  const save = () => {
+    setIsSaving(true)
+    void saveArtifactToLibrary(artifact).finally(() => setIsSaving(false))
+  }
   return (
-    <IconButton title="Save to Library" onClick={() => void saveArtifactToLibrary(artifact)}>
+    <IconButton title="Save to Library" disabled={isSaving} onClick={save}>
       <LibraryBig className="i" />
     </IconButton>
   )

@@ -62,6 +62,8 @@ export interface MemoryEdge {
 export interface MemoryNoteInput {
   readonly name: string
   readonly content: string
+  /** The text that `content` was made from. What others have written into the note since then is kept. */
+  readonly madeFrom?: string
   readonly type?: NoteType
   readonly scope?: string
   readonly scopeName?: string | null

@@ -64,6 +64,13 @@ test("an update keeps what it does not mention, a rename takes the links along",
   assert.deepEqual(names(), ["Other.md", "index.md"])
 })
 
+test("what another program adds while a change is on its way stays", () => {
+  const { put, save, text } = openVault({ Log: "one" })
+  put("Log", "one\ntwo")
+  save("Log", "one", { madeFrom: "one", tags: ["x"] })
+  assert.equal(bodyOf(text("Log")), "one\ntwo")
+})
+
 test("a note that another program has named keeps its name until the user gives it one", () => {
   const { save, names, text } = openVault({ "C# tips": "one", "a--b": "two", "a-b": "three", Links: "[[a--b]]" })
   save("C# tips", "changed")

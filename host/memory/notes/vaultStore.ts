@@ -1,3 +1,4 @@
+import { mergeTexts } from "../../../common/mergeTexts.ts"
 import { sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { MemoryEdge, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
@@ -172,10 +173,13 @@ export class VaultStore {
   save(input: MemoryNoteInput): HostResult<{ meta: MemoryNote }> {
     try {
       const name = String(input.prevName || input.name || "")
+      const stored = this.read(name)?.content
+      const given = String(input.content ?? "")
+      const { madeFrom } = input
+      const content = madeFrom === undefined || stored === undefined ? given : mergeTexts(madeFrom, stored, given)
       // Other programs keep notes that are a name and tags. Here a text is never emptied by mistake.
-      const isEmptied = !String(input.content ?? "").trim() && this.read(name)?.content.trim() !== ""
-      if (name.trim() && isEmptied) throw new Error("Note content is required")
-      return { ok: true, meta: this.#describe(this.write(input)) }
+      if (name.trim() && !content.trim() && stored?.trim() !== "") throw new Error("Note content is required")
+      return { ok: true, meta: this.#describe(this.write({ ...input, content })) }
     } catch (error) {
       return { ok: false, error: (error as Error).message }
     }

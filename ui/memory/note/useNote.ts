@@ -89,7 +89,8 @@ export function useNote(name: string, listed: MemoryNote | undefined, { vaultId,
       const isBlank = typed !== undefined && !typed.now.content.trim()
       const edited = typed && !isBlank ? mergeEdits(typed.from, before, typed.now) : before
       const input = { ...edited, ...fields(edited) }
-      answer = await write({ ...input, ...(input.name !== before.name && { prevName: before.name }) })
+      const renamed = input.name !== before.name && { prevName: before.name }
+      answer = await write({ ...input, madeFrom: before.content, ...renamed })
       if (!answer.ok) {
         setError(answer.error || "Save failed")
         return null

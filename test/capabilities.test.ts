@@ -7,7 +7,7 @@ import type { ToolSchema } from "../common/records/models.ts"
 import { DELETE_MEMORY_SCHEMA, MEMORY_TOOL_SCHEMAS } from "../host/memory/memoryToolSchemas.ts"
 import { TOOL_SCHEMAS } from "../host/tools/index.ts"
 import { rewriteText } from "../host/tools/rewrite.ts"
-import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../ui/account/uploadTools.ts"
+import { uploadSchemas } from "../ui/account/uploadTools.ts"
 import { ROUTINE_TOOLS } from "../ui/automation/routines/routineToolSchemas.ts"
 import { runWorkflowSchema } from "../ui/automation/workflows/runWorkflowTool.ts"
 import { WORKFLOW_TOOLS } from "../ui/automation/workflows/workflowToolSchemas.ts"
@@ -37,8 +37,7 @@ const schemas: readonly ToolSchema[] = [
   rewriteText.schema,
   ...MEMORY_TOOL_SCHEMAS,
   DELETE_MEMORY_SCHEMA,
-  uploadLibraryDocSchema,
-  uploadMemoryNoteSchema,
+  ...uploadSchemas(true),
   RUN_TOOLS_SCHEMA,
   ASK_LINKED_CHAT_TOOL,
   askUserSchema,

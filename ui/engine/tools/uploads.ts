@@ -2,16 +2,16 @@ import { textOf } from "../../../common/json.ts"
 import { calledVaults, vaultOfNote } from "../../../common/notes/selectedVaults.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import { toolError, toolOk } from "../../../common/tools/result.ts"
-import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
+import { uploadSchemas } from "../../account/uploadTools.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageTool } from "./pageTool.ts"
 
 /** Puts a document or a note into the cloud, for workflows that run there. */
 export const uploads: PageTool = {
-  schemas: [uploadLibraryDocSchema, uploadMemoryNoteSchema],
+  schemas: uploadSchemas(true),
   async run(name, args, { run }) {
     const state = useAppStore.getState()
-    if (name === uploadMemoryNoteSchema.function.name) {
+    if (name === "upload_memory_note") {
       const note = textOf(args.name).trim()
       if (!note) return toolError("name is required.")
       const vault = await vaultWith(note, textOf(args.vault), run.meta.vaultIds ?? [])

@@ -2,7 +2,7 @@ import { isRecord, listOf } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { ToolSchema } from "../../../common/records/models.ts"
 import { fileToolsAvailable } from "../../account/orgPolicy.ts"
-import { uploadLibraryDocSchema, uploadMemoryNoteSchema } from "../../account/uploadTools.ts"
+import { uploadSchemas } from "../../account/uploadTools.ts"
 import { assistantToolSchemas } from "../../automation/assistant/assistantTools.ts"
 import { ROUTINE_TOOLS } from "../../automation/routines/routineToolSchemas.ts"
 import { runWorkflowSchema } from "../../automation/workflows/runWorkflowTool.ts"
@@ -36,7 +36,7 @@ type Offer = readonly ToolSchema[] | false | undefined
  */
 export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promise<readonly ToolSchema[]> {
   const bridge = getBridge()
-  const { chats, account } = useAppStore.getState()
+  const { chats, account, serverOffers } = useAppStore.getState()
   const signedIn = account !== null
   const groups: readonly Offer[] = [
     [askUserSchema, suggestTaskSchema, todoWriteSchema, webSearchSchema, appProvisionSchema],
@@ -52,7 +52,7 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     [planToolSchema],
     hasAutopilotBridge(bridge?.autopilot) && autopilotToolSchemas,
     linkedChatsOf(chat, chats).length > 0 && [ASK_LINKED_CHAT_TOOL],
-    signedIn && [uploadLibraryDocSchema, uploadMemoryNoteSchema],
+    signedIn && uploadSchemas(serverOffers.otherComputers),
     signedIn && appSpaceTools.schemas,
     signedIn && brainTools.schemas,
     ...(await Promise.all([userServerTools(), connectedAppTools(chat)])),

@@ -179,6 +179,10 @@ test("Gemini gets its signatures back; a provider that was away returns; its cha
   await app.waitUntil(`pmr.workflows.list().then((all) => !JSON.stringify(all).includes("byo:"))`)
   await app.click("Sessions")
   await app.waitFor("No model can answer yet.")
+  const labels = `document.querySelectorAll(".routed").length`
+  const before = await app.page(labels)
+  await send(app, "Who is there?", "No model key is set.")
+  assert.equal(await app.page(labels), before, "nobody has chosen a model")
   assert.deepEqual(await app.errors(), [])
 })
 

@@ -5,9 +5,13 @@ import { defaultAutoRoute, routeAutoModel } from "../../models/autoRouter.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Reply } from "./reply.ts"
 
-/** Lets the Auto router choose the model of one user message, and says so in the answer. */
-export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise<AutoRoute> {
-  const { models, orAllModels, standIns, account } = useAppStore.getState()
+/**
+ * Lets the Auto router choose the model of one user message, and says so in the answer. Undefined when there is none to
+ * choose from, which the turn then ends with.
+ */
+export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise<AutoRoute | undefined> {
+  const { models, orAllModels, standIns, account, serverHasModels } = useAppStore.getState()
+  if (serverHasModels === false) return undefined
   const [only, ...others] = standIns?.models ?? []
   if (only && others.length === 0) return { model: only.id }
   reply.update((message) => ({ ...message, routing: true }))

@@ -30,3 +30,19 @@ test.each([
   assert.lengthOf(sent, 2)
   for (const { messages, ...others } of sent) assert.deepEqual({ ...others, messages: request.messages }, request)
 })
+
+test("a picture that a model has refused is not sent to it again, another one is", async () => {
+  const hooks = { known: new KnownRepairs(), onRepair() {} }
+  const sent: string[] = []
+  const ask = (...urls: string[]) => {
+    const content = urls.map((url) => ({ type: "image_url" as const, image_url: { url } }))
+    return sendRepaired({ ...request, messages: [{ role: "user", content }] }, "", hooks, async ({ messages }) => {
+      const told = JSON.stringify(messages)
+      sent.push(["broken", "fine"].filter((name) => told.includes(name)).join(" and "))
+      return told.includes("broken") ? { kind: "refused", status: 400, text: "Unable to process it." } : { kind: "ok" }
+    })
+  }
+  await ask("data:broken")
+  await ask("data:broken", "data:fine")
+  assert.deepEqual(sent, ["broken", "", "fine"])
+})

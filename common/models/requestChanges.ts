@@ -1,3 +1,4 @@
+import { fnv1a } from "../hash.ts"
 import type { ContentPart, ModelMessage, ToolSchema } from "../records/models.ts"
 import { LEAST_OUTPUT_TOKENS } from "./outputLimit.ts"
 import type { ChatRequest } from "./repairs.ts"
@@ -124,11 +125,29 @@ export function withoutOlderDetails(request: ChatRequest): ChatRequest {
 
 const UNSEEN = "[A picture was here. This model cannot be shown it. Say so, or read what is in it with a tool.]"
 
-export const withoutPictures = (request: ChatRequest): ChatRequest =>
+export const withoutPictures = (request: ChatRequest): ChatRequest => leaveOut(request, () => true)
+
+/** Leaves out those of a request that was refused, and no others. */
+export function withoutPicturesOf(refused: ChatRequest): (request: ChatRequest) => ChatRequest {
+  const marks = new Set(picturesIn(refused).map(markOf))
+  const isRefused = (url: string) => marks.has(markOf(url))
+  return (request) => (picturesIn(request).some(isRefused) ? leaveOut(request, isRefused) : request)
+}
+
+const picturesIn = ({ messages }: ChatRequest): readonly string[] =>
+  messages.flatMap(({ content }) =>
+    Array.isArray(content) ? content.flatMap((part) => (part.type === "image_url" ? part.image_url.url : [])) : [],
+  )
+
+/** Pictures are large, and differ in their length or their end. */
+const markOf = (url: string): string => `${url.length} ${fnv1a(url.slice(-200))}`
+
+const leaveOut = (request: ChatRequest, isMeant: (url: string) => boolean): ChatRequest =>
   withMessages(request, (message) => {
     if (!Array.isArray(message.content)) return message
     const parts = message.content.map(
-      (part): ContentPart => (part.type === "image_url" ? { type: "text", text: UNSEEN } : part),
+      (part): ContentPart =>
+        part.type === "image_url" && isMeant(part.image_url.url) ? { type: "text", text: UNSEEN } : part,
     )
     // Who takes no pictures may take no list either.
     const texts = parts.flatMap((part) => (part.type === "text" ? [part.text] : []))

@@ -14,6 +14,8 @@ const RETRY_TUNING = {
   gatewayDownFloorMs: 12_000,
 } as const
 
+const HOUR_MS = 60 * 60_000
+
 const TRANSIENT_CODES = new Set([
   "ECONNRESET",
   "ECONNREFUSED",
@@ -43,14 +45,17 @@ const isTransientHttp = (status: number): boolean =>
 export const isOutsidePlan = ({ status, detail }: Pick<HttpError, "status" | "detail">): boolean =>
   status === 429 && /\blimit: 0\b/.test(detail)
 
+/** The limit of a day. Shorter ones end within minutes. */
+export const isUsedUp = ({ status, retryAfterMs = 0 }: HttpError): boolean => status === 429 && retryAfterMs > HOUR_MS
+
 function isTransient(error: unknown): boolean {
-  if (error instanceof HttpError) return isTransientHttp(error.status) && !isOutsidePlan(error)
+  if (error instanceof HttpError) return isTransientHttp(error.status) && !isOutsidePlan(error) && !isUsedUp(error)
   return error instanceof ReportedFailure ? error.isPassing : isTransientNetError(error)
 }
 
 /** The model itself cannot answer, so that trying it again is of no use while there is another. */
 const isModelDownError = (error: unknown): boolean =>
-  error instanceof HttpError && (error.status === 404 || MODEL_DOWN_WORDS.test(error.detail))
+  error instanceof HttpError && (error.status === 404 || isUsedUp(error) || MODEL_DOWN_WORDS.test(error.detail))
 
 export const isGatewayDown = (error: unknown): boolean =>
   error instanceof HttpError && [502, 503, 504].includes(error.status)

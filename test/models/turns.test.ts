@@ -60,11 +60,22 @@ test("a turn on the user's own key carries nothing of the account, whatever the 
   )
 })
 
-test("a plan that is too small for any message is not blamed on the message", async () => {
-  const detail = "Request too large for model `llama` on tokens per minute (TPM): Limit 8000, Requested 21462"
-  const server = await openServer({ script: [{ steps: [{ refuse: 413, detail }] }] })
-  const error = await run(server.base, await signUp(server, "ada"), { ...request, byoGroup: "mine" })
-  assert.match(error, /Requested 21462\n\nYour message is not what is too long/)
+test.each([
+  [
+    "a plan that is too small for any message is not blamed on the message",
+    413,
+    "Request too large for model `llama` on tokens per minute (TPM): Limit 8000, Requested 21462",
+    /Requested 21462\n\nYour message is not what is too long/,
+  ],
+  [
+    "the limit of a day is told at once",
+    429,
+    'Please retry in 9s. "quotaId": "GenerateRequestsPerDayPerModel"',
+    /\n\nThis is the limit of a whole day/,
+  ],
+])("%s", async (_name, refuse, detail, told) => {
+  const server = await openServer({ script: [{ steps: [{ refuse, detail }] }] })
+  assert.match(await run(server.base, await signUp(server, "ada"), { ...request, byoGroup: "mine" }), told)
 })
 
 test("before the first sign-in only the welcome gets an answer", async () => {

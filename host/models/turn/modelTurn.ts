@@ -4,7 +4,7 @@ import { type ModelPrices, priceOf } from "../../../common/models/cost.ts"
 import { fittingModel } from "../../../common/models/fittingModel.ts"
 import { AuthError, HttpError, ReportedFailure } from "../../../common/models/modelErrors.ts"
 import { PROVIDERS, type ProviderDef, type ProviderId } from "../../../common/models/providers.ts"
-import { isOutsidePlan, isTransientNetError, shortReason } from "../../../common/models/retryRules.ts"
+import { isOutsidePlan, isTransientNetError, isUsedUp, shortReason } from "../../../common/models/retryRules.ts"
 import type { EngineEvent, ModelRequest } from "../../../common/records/models.ts"
 import type { ApiClient } from "../../api/index.ts"
 import type { ModelCatalog } from "../catalogs/modelCatalog.ts"
@@ -69,7 +69,10 @@ async function otherModel(group: string, refused: string, envVault: OwnKeys): Pr
 
 function inUsersWords(error: unknown, peer: string): unknown {
   if (error instanceof AuthError) return new Error("Your session expired. Please sign in again.")
-  if (error instanceof HttpError) return isTooSmallPlan(error) ? new Error(`${error.message}\n\n${SMALL_PLAN}`) : error
+  if (error instanceof HttpError) {
+    const hint = isTooSmallPlan(error) ? SMALL_PLAN : isUsedUp(error) && USED_UP
+    return hint ? new Error(`${error.message}\n\n${hint}`) : error
+  }
   // The HTTP client says no more than "fetch failed" or "terminated".
   if (error instanceof ReportedFailure || !isTransientNetError(error)) return error
   const isAway = messageOf(error) === "fetch failed"
@@ -81,6 +84,8 @@ function inUsersWords(error: unknown, peer: string): unknown {
 const isTooSmallPlan = ({ status, detail }: HttpError) => status === 413 && /per minute|TPM/.test(detail)
 const SMALL_PLAN =
   "Your message is not what is too long: each one carries Pelmora’s instructions and tools, some 20,000 tokens, and this plan takes fewer in a minute. A larger plan, or a key of another provider, helps."
+const USED_UP =
+  "This is the limit of a whole day, so a short wait does not help. Another model, or a key of another provider, does."
 
 interface RoutedTurn {
   readonly turn: TurnRequest

@@ -57,6 +57,9 @@ const WINDOW_FLAGS = [
   // The first: one timer tick a second is enough for a hidden page, one a minute would stop running turns.
   // The second: a page that is loaded again would be cut off before its last messages are out.
   "--disable-features=IntensiveWakeUpThrottling,RenderDocument",
+  // Else the page's address fades in and out over the title bar's buttons for the first four seconds. Only what the
+  // browser itself draws is meant, not the page.
+  "--animation-duration-scale=0",
 ]
 const HEADLESS_FLAGS = [
   "--headless=new",

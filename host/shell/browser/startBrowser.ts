@@ -1,5 +1,7 @@
+import { join } from "node:path"
 import type { Readable, Writable } from "node:stream"
 import { setTimeout as wait } from "node:timers/promises"
+import { lockFile } from "../../instances/lockFile.ts"
 import { keepLastLine } from "../../processes/lastLine.ts"
 import { type Program, startProgram } from "../../processes/startProgram.ts"
 import { type Connection, connect } from "../protocol/connection.ts"
@@ -76,17 +78,32 @@ async function tryPrograms(start: BrowserStart): Promise<RunningBrowser | EarlyE
   for (const program of start.programs) {
     for (let number = 1; number <= MAX_FOLDERS; number++) {
       const folder = number === 1 ? start.folder : `${start.folder}-${number}`
+      const unlock = lockFolder(folder)
+      if (!unlock) continue
       result = await tryProgram(program, folder, start)
       if (number === 1 && isFolderInUse(result)) {
         // Perhaps by a browser that is just ending, as after a crash of the host. The page's own storage lies there.
         await wait(LEAVING_MS)
         result = await tryProgram(program, folder, start)
       }
-      if ("pid" in result) return result
+      if ("pid" in result) {
+        void result.ended.then(unlock)
+        return result
+      }
+      unlock()
       if (!isFolderInUse(result)) break
     }
   }
   return result
+}
+
+/** Null: a running instance has the folder, and there is no need to start a browser to find that out. */
+function lockFolder(folder: string): (() => void) | null {
+  try {
+    return lockFile(join(folder, "instance.lock"))
+  } catch {
+    return () => {} // some network disks know no locks
+  }
 }
 
 async function tryProgram(program: string, folder: string, start: BrowserStart): Promise<RunningBrowser | EarlyEnd> {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { listMyCollabDocs, listSharedWithMe } from "../../collab/calls.ts"
+import { useAppStore } from "../../state/store.ts"
 
 const CLOUD_LIST_POLL_MS = 5_000
 
@@ -49,7 +50,12 @@ export function useCloudLists(active: boolean) {
     }
     follow()
     document.addEventListener("visibilitychange", follow)
+    // What an agent of this window makes is there at once.
+    const forgetStore = useAppStore.subscribe(({ cloudDocs }, before) => {
+      if (cloudDocs !== before.cloudDocs) follow()
+    })
     return () => {
+      forgetStore()
       clearInterval(timer)
       document.removeEventListener("visibilitychange", follow)
     }

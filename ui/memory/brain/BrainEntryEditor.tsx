@@ -201,7 +201,7 @@ export function BrainEntryEditor(props: BrainEntryEditorProps) {
         </div>
       )}
       {entry && <Provenance entry={entry} now={now} />}
-      <footer>
+      <footer data-keep-free>
         <Button variant={isDraft ? "ghost" : "primary"} disabled={!isEdited || running !== null} onClick={() => save()}>
           {icon("save", null)} {entry ? "Save changes" : "Add to brain"}
         </Button>

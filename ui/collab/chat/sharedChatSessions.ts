@@ -10,7 +10,7 @@ import type { SharedChatLog } from "./sharedChatLog.ts"
 
 const SHARED_CHAT_POLL_MS = 400
 const SHARED_CHAT_TYPING_MS = 2_500
-const RETRY_MS = 10_000
+const RETRY_MS = 2_000
 
 export type ShowPeers = (peers: readonly CollabPeer[]) => void
 

@@ -35,15 +35,22 @@ test("the demo's document is shared and edited without anybody having signed in 
   assert.include(await app.page<string>(`__pmrCollabDemo.versions[0].markdown`), "open questions for Monday")
 })
 
+/** A sample run goes by the clock, with six seconds for each step. */
+const passStep = () => app.page(`{ const { now } = Date; Date.now = () => now() + 6_000 }`)
+
 test("a sample workflow runs on its schedule's automation, waits for approval and ends", async () => {
   await app.click("Workflows")
   await app.click("Weekly revenue digest")
   await app.click("Run now")
+  await app.waitFor("Running · Watch")
+  await passStep()
   await app.click("Needs your approval · Watch")
   await app.waitFor("Waiting for you after “Gather signals”")
   await app.click("Request changes")
   await app.type("Make it short")
   await app.click("Send back with notes")
+  await app.waitFor("Sent back with your notes.")
+  await passStep()
   await app.waitFor("It has read your note: Make it short")
   await app.waitFor("Finished.")
   assert.deepEqual(await app.errors(), [])

@@ -23,12 +23,20 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   const before = element.getBoundingClientRect()
   await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
   const { left, top, width, height } = element.getBoundingClientRect()
-  if (before.left !== left || before.top !== top || before.width !== width) return { missing: "it is still moving" }
+  // The last fractions of a pixel take some animations longer than all the rest, and nobody sees them.
+  const moved = Math.max(...[before.left - left, before.top - top, before.width - width].map(Math.abs))
+  if (moved > 0.5) return { missing: "it is still moving" }
   const x = Math.min(Math.max(left + width / 2, 0), innerWidth - 1)
   const y = Math.min(Math.max(top + height / 2, 0), innerHeight - 1)
   const hit = document.elementFromPoint(x, y)
   const isOutside = left >= innerWidth || top >= innerHeight || left + width <= 0 || top + height <= 0
   if (isOutside || (isCutOff && !element.contains(hit))) return { missing: "it lies where nobody can scroll to" }
+  const notice = hit?.closest(".toasts > .toast")
+  if (notice && !notice.contains(element)) {
+    // Nobody sits in front of it until it goes.
+    notice.querySelector<HTMLElement>("[title=Dismiss]")?.click()
+    return { missing: "it lies under a notice" }
+  }
   if (!hit || !(element.contains(hit) || hit.contains(element))) {
     return { missing: `it lies under ${hit?.outerHTML.slice(0, 200) ?? "nothing"}` }
   }

@@ -19,7 +19,7 @@ const noteOnDisk = (name: string) => (existsSync(file(name)) ? readFileSync(file
 const select = (selector: string) => app.page(`void document.querySelector(${JSON.stringify(selector)}).select()`)
 
 test("notes are written, linked, renamed and deleted", async () => {
-  await app.click("Write the first note")
+  await app.click("Write the first note", { clicks: 2 })
   // What is written takes the place of what the new note says, also when something else is chosen first.
   await app.click(".note-fields [role=switch]")
   await app.click(".note-editor textarea")

@@ -1,7 +1,7 @@
 import { RotateCw } from "lucide-react"
-import { useState } from "react"
 import { Button } from "./Button.tsx"
 import { cx } from "./cx.ts"
+import { useBusy } from "./useBusy.ts"
 
 interface RefreshButtonProps {
   /** Says itself what went wrong. */
@@ -10,11 +10,7 @@ interface RefreshButtonProps {
 }
 
 export function RefreshButton({ onRefresh, className }: RefreshButtonProps) {
-  const [isBusy, setIsBusy] = useState(false)
-  const refresh = () => {
-    setIsBusy(true)
-    void onRefresh().finally(() => setIsBusy(false))
-  }
+  const [isBusy, refresh] = useBusy(onRefresh)
   return (
     <Button variant="subtle" size="sm" className={className} disabled={isBusy} onClick={refresh}>
       <RotateCw className={cx("i i14", { turning: isBusy })} /> Refresh

@@ -4,7 +4,7 @@ import { AnimatePresence } from "framer-motion"
 import { FileUp, LibraryBig, RotateCw } from "lucide-react"
 import { Activity, useCallback, useEffect, useRef, useState } from "react"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
-import { Button, cx, SearchField, SegmentedControl, Spinner, wholeTextWhenCut } from "../kit/index.ts"
+import { Button, cx, SearchField, SegmentedControl, Spinner, useBusy, wholeTextWhenCut } from "../kit/index.ts"
 import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
 import { CloudDocsTab } from "./cloud/CloudDocsTab.tsx"
@@ -120,17 +120,6 @@ export function LibraryView() {
       )}
     </main>
   )
-}
-
-/** Runs one thing at a time: a press while it runs does nothing. */
-function useBusy(run: () => Promise<unknown>): readonly [isBusy: boolean, start: () => void] {
-  const [isBusy, setIsBusy] = useState(false)
-  const start = () => {
-    if (isBusy) return
-    setIsBusy(true)
-    void run().finally(() => setIsBusy(false))
-  }
-  return [isBusy, start]
 }
 
 /** A document that another part of the application wants to see here; it may be one of the cloud. */

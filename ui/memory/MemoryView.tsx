@@ -6,7 +6,7 @@ import { flushSync } from "react-dom"
 import { previewHtml } from "../../common/documents/previewPages.ts"
 import type { MemoryNoteInput } from "../../common/records/memory.ts"
 import { getBridge, hasAppBridge } from "../bridge.ts"
-import { PANEL_EASE, useConfirmation, useDiscardGuard } from "../kit/index.ts"
+import { PANEL_EASE, useBusy, useConfirmation, useDiscardGuard } from "../kit/index.ts"
 import { quietly } from "../state/quietly.ts"
 import { useAppStore } from "../state/store.ts"
 import { BrainView } from "./brain/BrainView.tsx"
@@ -108,6 +108,7 @@ export function MemoryView() {
     else if (saved.error.includes("already exists") && taken.length < 20) await createUntitledNote([...taken, name])
     else pushToast({ kind: "warn", text: saved.error })
   }
+  const [, createNote] = useBusy(() => createUntitledNote())
 
   const isEmpty = notes.length === 0 && modelNodes.length === 0 && (isLoading || selected === null)
   return (
@@ -131,12 +132,10 @@ export function MemoryView() {
         linkCount={shown.linkCount}
         searchText={searchText}
         onSearch={setSearchText}
-        onNew={() => guarded(() => void createUntitledNote())}
+        onNew={() => guarded(createNote)}
       />
       {mode === "brain" && <BrainView />}
-      {mode === "graph" && isEmpty && (
-        <NoNotes vault={vault} isLoading={isLoading} onCreate={() => void createUntitledNote()} />
-      )}
+      {mode === "graph" && isEmpty && <NoNotes vault={vault} isLoading={isLoading} onCreate={createNote} />}
       {mode === "graph" && !isEmpty && (
         <div className="memory-body">
           <div className="memory-graph">

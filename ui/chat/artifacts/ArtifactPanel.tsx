@@ -2,7 +2,7 @@ import "./artifacts.css"
 import { LibraryBig, X } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
-import { cx, IconButton, SegmentedControl } from "../../kit/index.ts"
+import { cx, IconButton, SegmentedControl, useBusy } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CodeBlock } from "../markdown/CodeBlock.tsx"
 import { CopyButton } from "../markdown/CopyButton.tsx"
@@ -102,7 +102,7 @@ function ArtifactTabs({ artifacts, activeId }: { artifacts: readonly ChatArtifac
 
 function LibraryButton({ artifact }: { artifact: ChatArtifact }) {
   const { kind, docId } = artifact
-  const [isSaving, setIsSaving] = useState(false)
+  const [isSaving, save] = useBusy(() => saveArtifactToLibrary(artifact))
   if (kind === "doc" && docId) {
     return (
       <IconButton title="Open in Library" onClick={() => useAppStore.getState().openLibraryDoc(docId)}>
@@ -111,10 +111,6 @@ function LibraryButton({ artifact }: { artifact: ChatArtifact }) {
     )
   }
   if (kind !== "html") return null
-  const save = () => {
-    setIsSaving(true)
-    void saveArtifactToLibrary(artifact).finally(() => setIsSaving(false))
-  }
   return (
     <IconButton title="Save to Library" disabled={isSaving} onClick={save}>
       <LibraryBig className="i" />

@@ -1,7 +1,8 @@
 import { defineConfig } from "vitest/config"
 import { scriptText } from "./tools/scriptText.mjs"
 
-// Rules beside their code run in Node or in a small made-up page; test/ starts the whole application.
+// Rules beside their code run in Node or in a small made-up page, and so do several parts together (test/parts). The
+// rest of test/ starts the whole application.
 // A test that hangs must end; one that is slow on a busy machine must not fail.
 const patience = 120_000
 const patient = { setupFiles: ["test/patience.ts"], expect: { poll: { timeout: patience / 2 } } }
@@ -15,7 +16,7 @@ export default defineConfig({
           ...patient,
           name: "node",
           environment: "node",
-          include: ["{host,common,server}/**/*.test.ts"],
+          include: ["{host,common,server}/**/*.test.ts", "test/parts/**/*.test.ts"],
           testTimeout: patience,
           hookTimeout: patience,
         },
@@ -38,10 +39,11 @@ export default defineConfig({
           name: "application",
           environment: "node",
           include: ["test/**/*.test.ts"],
+          exclude: ["test/parts/**"],
           testTimeout: 2 * patience,
           hookTimeout: 2 * patience,
           fileParallelism: true,
-          maxWorkers: 3,
+          maxWorkers: 5,
           // Whole applications have the machine to themselves: some of their tests wait no longer than a user would.
           sequence: { groupOrder: 1 },
           globalSetup: ["tools/buildBeforeTests.mjs"],

@@ -43,6 +43,8 @@ export interface ShellOptions {
   readonly headless?: boolean
   /** A window that shows only what tests bring may go without the browser's sandbox, as a headless one may. */
   readonly mayLackSandbox?: boolean
+  /** Further flags for the window's browser. */
+  readonly windowFlags?: readonly string[]
   /** Timers run at full pace while the window is hidden. */
   readonly fullPace?: boolean
   /** The page comes from the development server, and developer tools may be opened. */
@@ -113,6 +115,7 @@ export function createShell(options: ShellOptions): TestShell {
       development,
     }),
     headless,
+    flags: options.windowFlags ?? [],
     fullPace,
     development,
     bridge,

@@ -1,7 +1,7 @@
 import { assert, onTestFinished, test, vi } from "vitest"
-import { codeOf } from "../accountServer/authenticator.ts"
-import { openServer } from "../accountServer/people.ts"
 import { type App, startApp, store } from "../app.ts"
+import { codeOf } from "../parts/accountServer/authenticator.ts"
+import { openServer } from "../parts/accountServer/people.ts"
 
 const PASSWORD = "correct horse 1"
 

@@ -3,9 +3,9 @@ import { once } from "node:events"
 import { readdirSync, readFileSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { assert, onTestFinished, test, vi } from "vitest"
-import { newFolder } from "../accountServer/people.ts"
 import { type App, startApp, store } from "../app.ts"
 import { needs } from "../needs.ts"
+import { newFolder } from "../parts/accountServer/people.ts"
 
 async function startOnBus(bus: string): Promise<App> {
   const app = await startApp({ env: { PMR_TEST_KEY: "", DBUS_SESSION_BUS_ADDRESS: bus } })

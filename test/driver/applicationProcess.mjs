@@ -18,6 +18,8 @@ const { startHost } = await import("../../dist/host/start.js")
 const { shell } = await startHost({
   pageScript: `globalThis.__pmrFeatures = ${features};\n${pageScript}`,
   mayLackSandbox: true,
+  // Nobody looks at the pages of the test runner, and a quarter of the dots takes a fifth less of the machine.
+  windowFlags: process.env.VITEST ? ["--force-device-scale-factor=0.5"] : [],
   // Also a development run gets its page from the build.
   development: false,
   dialogs: {

@@ -1,7 +1,7 @@
 import { assert, onTestFinished, test } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
 import { type App, settled, startApp, store } from "../app.ts"
-import { calls, type PlayedProvider, type ProviderRequest, playProvider, says } from "./playedProvider.ts"
+import { calls, type PlayedProvider, type ProviderRequest, playProvider, says } from "../parts/models/playedProvider.ts"
 
 const activeChat = `${store}.chats[${store}.activeChatId]`
 

@@ -19,6 +19,7 @@ export interface WindowBrowserOptions {
   spellingLanguage(): string
   script(): PageScript
   readonly headless: boolean
+  readonly flags: readonly string[]
   readonly fullPace: boolean
   readonly development: boolean
   readonly bridge: BridgeRegistry
@@ -104,6 +105,7 @@ export function createWindowBrowser(options: WindowBrowserOptions): WindowBrowse
         ...WINDOW_FLAGS,
         ...(headless ? HEADLESS_FLAGS : development ? ["--auto-open-devtools-for-tabs"] : []),
         ...(fullPace ? FULL_PACE_FLAGS : []),
+        ...options.flags,
         `--window-size=${wish.width},${wish.height}`,
         firstWindow,
       ],

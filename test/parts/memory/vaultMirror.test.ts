@@ -72,8 +72,8 @@ test("notes without a text and names that the rule makes one hold up nothing", a
 })
 
 const locked = vi.hoisted(() => ({ files: new Set<string>() }))
-vi.mock("../../host/memory/notes/vaultFolder.ts", async (original) => {
-  const folder = await original<typeof import("../../host/memory/notes/vaultFolder.ts")>()
+vi.mock("../../../host/memory/notes/vaultFolder.ts", async (original) => {
+  const folder = await original<typeof import("../../../host/memory/notes/vaultFolder.ts")>()
   const readNoteFile: typeof folder.readNoteFile = (path, file, now) => {
     if (locked.files.has(file)) throw new Error("EBUSY")
     return folder.readNoteFile(path, file, now)

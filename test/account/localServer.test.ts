@@ -5,7 +5,7 @@ import { type AddressInfo, createServer } from "node:net"
 import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { provenText } from "../../common/records/localServer.ts"
 import { createLocalServer, type LocalServer } from "../../host/api/localServer.ts"
-import { newFolder, openServer } from "./people.ts"
+import { newFolder, openServer } from "../parts/accountServer/people.ts"
 
 async function freePort(): Promise<number> {
   const listener = createServer().listen(0, "127.0.0.1")

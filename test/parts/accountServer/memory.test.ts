@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import type { ApiClient } from "../../host/api/client.ts"
+import type { ApiClient } from "../../../host/api/client.ts"
 import { answerOf, failureOf, openDevice, openServer, password, signUp } from "./people.ts"
 
 const note = (name: string, content: string, base_revision: number | null = null) => ({

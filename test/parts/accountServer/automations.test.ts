@@ -11,11 +11,11 @@ import type {
   StoredCloudRoutine,
   WorkflowRun,
   WorkflowStep,
-} from "../../common/records/automation.ts"
-import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { ApiClient } from "../../host/api/client.ts"
-import { askServer } from "../../host/api/findServer.ts"
-import type { ScriptTurn } from "../../server/scriptedModel.ts"
+} from "../../../common/records/automation.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { ApiClient } from "../../../host/api/client.ts"
+import { askServer } from "../../../host/api/findServer.ts"
+import type { ScriptTurn } from "../../../server/scriptedModel.ts"
 import { playProvider } from "../models/playedProvider.ts"
 import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
 

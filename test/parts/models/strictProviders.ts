@@ -1,5 +1,5 @@
-import type { ProviderId } from "../../common/models/providers.ts"
-import type { ModelMessage } from "../../common/records/models.ts"
+import type { ProviderId } from "../../../common/models/providers.ts"
+import type { ModelMessage } from "../../../common/records/models.ts"
 import {
   calls,
   type PlayedProvider,

@@ -1,11 +1,11 @@
 /// <reference lib="dom" />
 import { vi } from "vitest"
-import { buildBridge } from "../../common/bridge/buildBridge.ts"
-import { register as registerApi } from "../../host/api/index.ts"
-import { register as registerFiles } from "../../host/files/index.ts"
-import type { RunningServer } from "../../server/startServer.ts"
-import type { AppStore } from "../../ui/state/store.ts"
-import type { FakeHost } from "../fakeHost.ts"
+import { buildBridge } from "../../../common/bridge/buildBridge.ts"
+import { register as registerApi } from "../../../host/api/index.ts"
+import { register as registerFiles } from "../../../host/files/index.ts"
+import type { RunningServer } from "../../../server/startServer.ts"
+import type { AppStore } from "../../../ui/state/store.ts"
+import type { FakeHost } from "../../fakeHost.ts"
 
 export interface Device {
   readonly host: FakeHost
@@ -52,9 +52,9 @@ export async function loadPage(server: RunningServer, host: FakeHost): Promise<D
     [...members, "isDesktop"],
   )
   vi.resetModules()
-  vi.doMock("../../ui/bridge.ts", () => ({ getBridge: () => bridge, hasAppBridge: () => true }))
-  const { useAppStore } = await import("../../ui/state/store.ts")
-  const { flushStateSave } = await import("../../ui/state/saving/schedule.ts")
+  vi.doMock("../../../ui/bridge.ts", () => ({ getBridge: () => bridge, hasAppBridge: () => true }))
+  const { useAppStore } = await import("../../../ui/state/store.ts")
+  const { flushStateSave } = await import("../../../ui/state/saving/schedule.ts")
   return { host, state: useAppStore.getState, save: flushStateSave }
 }
 

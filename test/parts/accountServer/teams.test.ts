@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import type { ApiClient } from "../../host/api/client.ts"
+import type { ApiClient } from "../../../host/api/client.ts"
 import { answerOf, failureOf, openServer, signUp } from "./people.ts"
 
 interface Team {

@@ -2,8 +2,8 @@ import { createServer } from "node:http"
 import type { AddressInfo } from "node:net"
 import { text } from "node:stream/consumers"
 import { onTestFinished } from "vitest"
-import { listOf, recordOf } from "../../common/json.ts"
-import type { ModelMessage, ToolSchema } from "../../common/records/models.ts"
+import { listOf, recordOf } from "../../../common/json.ts"
+import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
 
 export interface ProviderRequest {
   readonly model: string

@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import type { ChatSyncAnswer, ChatSyncOp } from "../../common/records/account.ts"
+import type { ChatSyncAnswer, ChatSyncOp } from "../../../common/records/account.ts"
 import { answerOf, openServer, signUp } from "./people.ts"
 
 const chat = (id: string, updated_at: number, text = "hello"): ChatSyncOp => {

@@ -1,6 +1,6 @@
 import { assert, expect, test } from "vitest"
-import { toolSchema } from "../../common/tools/schema.ts"
-import type { ApiClient } from "../../host/api/client.ts"
+import { toolSchema } from "../../../common/tools/schema.ts"
+import type { ApiClient } from "../../../host/api/client.ts"
 import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
 
 const publish = async (client: ApiClient) => {

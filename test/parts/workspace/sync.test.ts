@@ -3,8 +3,8 @@ import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { expect, onTestFinished, test, vi } from "vitest"
+import { createFakeHost } from "../../fakeHost.ts"
 import { openServer, password } from "../accountServer/people.ts"
-import { createFakeHost } from "../fakeHost.ts"
 import { type Device, holdAnswer, loadPage, openPage } from "./device.ts"
 
 const signIn = ({ state }: Device, name: string, mode: "signin" | "signup" = "signin") =>

@@ -2,9 +2,9 @@ import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { onTestFinished } from "vitest"
-import type { TokenPair } from "../../common/records/account.ts"
-import { type ApiClient, createApiClient } from "../../host/api/client.ts"
-import { type RunningServer, type ServerOptions, startServer } from "../../server/startServer.ts"
+import type { TokenPair } from "../../../common/records/account.ts"
+import { type ApiClient, createApiClient } from "../../../host/api/client.ts"
+import { type RunningServer, type ServerOptions, startServer } from "../../../server/startServer.ts"
 
 /** Gone when the test ends. */
 export function newFolder(): string {

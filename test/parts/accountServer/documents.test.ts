@@ -1,15 +1,15 @@
 import { assert, test } from "vitest"
 import * as Y from "yjs"
-import { base64ToBytes, bytesToBase64 } from "../../common/base64.ts"
-import type { CloudChanges, CollabDocument, DocShareList, ShareLink } from "../../common/records/cloudDocuments.ts"
+import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
+import type { CloudChanges, CollabDocument, DocShareList, ShareLink } from "../../../common/records/cloudDocuments.ts"
 import type {
   CollabInitReply,
   CollabState,
   CollabSyncReply,
   CollabVersion,
   FullCollabVersion,
-} from "../../common/records/coediting.ts"
-import type { ApiClient } from "../../host/api/client.ts"
+} from "../../../common/records/coediting.ts"
+import type { ApiClient } from "../../../host/api/client.ts"
 import { answerOf, failureOf, openDevice, openServer, password, signUp } from "./people.ts"
 
 const gone = { status: 404, message: "This document is no longer available." }

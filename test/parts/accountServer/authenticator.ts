@@ -1,4 +1,4 @@
-import { authenticatorCode, timeStep } from "../../server/authenticatorCode.ts"
+import { authenticatorCode, timeStep } from "../../../server/authenticatorCode.ts"
 
 /** What an authenticator app shows now for a key that was typed into it. */
 export function codeOf(key: string, now: number): string {

@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
-import { methods } from "../../common/serverApi/index.ts"
-import { register } from "../../host/api/index.ts"
-import { createFakeHost } from "../fakeHost.ts"
+import { methods } from "../../../common/serverApi/index.ts"
+import { register } from "../../../host/api/index.ts"
+import { createFakeHost } from "../../fakeHost.ts"
 import { openServer, password } from "./people.ts"
 
 test("the page signs in, and the sign-in outlives a restart without the page seeing a token", async () => {

@@ -1,6 +1,6 @@
 import { assert, test } from "vitest"
-import type { CollabPerson, FriendsList } from "../../common/records/account.ts"
-import type { ApiClient } from "../../host/api/client.ts"
+import type { CollabPerson, FriendsList } from "../../../common/records/account.ts"
+import type { ApiClient } from "../../../host/api/client.ts"
 import { answerOf, failureOf, openServer, signUp } from "./people.ts"
 
 const friendsOf = (client: ApiClient) => answerOf<FriendsList>(client.friendsList())

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { assert, test } from "vitest"
-import type { TokenPair } from "../../common/records/account.ts"
+import type { TokenPair } from "../../../common/records/account.ts"
 import { failureOf, openDevice, openServer, password, signUp } from "./people.ts"
 
 const signedOut = { status: 401, message: "Not signed in" }

@@ -24,8 +24,16 @@ export async function installTestPrograms() {
   await install("the programs that the tests drive", () => ["--no-install-recommends", ...missing])
 }
 
+let last = Promise.resolve()
+
+/** One after the other: a package manager locks out a second one. */
+function install(purpose, packagesOf) {
+  last = last.then(() => installNow(purpose, packagesOf))
+  return last
+}
+
 /** Does nothing where there is no such package manager, or no right to use it. */
-async function install(purpose, packagesOf) {
+async function installNow(purpose, packagesOf) {
   const manager = managers.find(({ program }) => isOnPath(program))
   const isAdministrator = process.getuid?.() === 0
   if (!manager || !(isAdministrator || isOnPath("sudo"))) return

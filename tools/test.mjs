@@ -6,8 +6,7 @@ import { run } from "./run.mjs"
 import { setUp } from "./setup.mjs"
 import { installTestPrograms } from "./systemPackages.mjs"
 
-const { browser } = await setUp()
-await installTestPrograms()
+const [{ browser }] = await Promise.all([setUp(), installTestPrograms()])
 
 const names = process.argv.slice(2)
 if (names.length > 0) process.exit(await run(["npx", "vitest", "run", ...names], { env: { PMR_BROWSER: browser } }))

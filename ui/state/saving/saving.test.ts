@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest"
 import type { Attachment, Chat, ChatMessage } from "../../../common/records/chat.ts"
-import { defaultSettings } from "../../../common/records/settings.ts"
+import { defaultSettings, type Settings } from "../../../common/records/settings.ts"
 import type { AppStateMeta, Project, SavedAppState } from "../../../common/records/workspace.ts"
 import { restoredLayout } from "../start/restoreLayout.ts"
 import { restoredWorkspace } from "../start/restoreWorkspace.ts"
@@ -180,6 +180,51 @@ const accents = [
 test.each(accents)("the saved accent %j becomes %s", (settings, expected) => {
   const layout = restoredLayout(firstState(), { settings: settings as typeof defaultSettings })
   expect(layout.settings).toEqual({ ...defaultSettings, accentMigrated: true, accent: expected })
+})
+
+/**
+ * As users' files name them. The type check stops at one that has a new name now: what the user chose under the old one
+ * has to be read as well. New settings join at the end.
+ */
+const savedNames = [
+  "accent",
+  "reduceMotion",
+  "showThinking",
+  "compactToolSteps",
+  "sendOnEnter",
+  "fontScale",
+  "broadcastConfirm",
+  "memoryEnabled",
+  "memoryAutoCapture",
+  "memoryRecallBudget",
+  "keepSignedIn",
+  "savedFolders",
+  "modelFailover",
+  "showCollabCursors",
+  "syncChats",
+  "automationTimezone",
+  "preferredName",
+  "promptSuggestContext",
+  "promptSuggestTools",
+  "showGenerationSpeed",
+  "accentUserSet",
+  "accentMigrated",
+  "orgAccentSeeded",
+  "defaultMemoryVaultIds",
+  "brainOrgId",
+  "sharedChatGroupId",
+  "requestOrgId",
+  "introProfile",
+  "introSeen",
+  "welcomeSeen",
+  "assistantsSetupSeen",
+  "vrelSeenReports",
+  "seenTeamWelcome",
+] as const satisfies readonly (keyof Settings)[]
+
+test("what users have set is there after an update", () => {
+  const settings = Object.fromEntries(savedNames.map((name) => [name, `their ${name}`]))
+  expect(restoredLayout(firstState(), { settings: settings as unknown as Settings }).settings).toMatchObject(settings)
 })
 
 test("a window starts with its panels closed", () => {

@@ -7,6 +7,9 @@ import { scriptText } from "./tools/scriptText.mjs"
 const patience = 120_000
 const patient = { setupFiles: ["test/patience.ts"], expect: { poll: { timeout: patience / 2 } } }
 
+/** The limits of a script need a process of their own. */
+const scripts = "ui/engine/script/*.test.ts"
+
 export default defineConfig({
   test: {
     projects: [
@@ -16,7 +19,7 @@ export default defineConfig({
           ...patient,
           name: "node",
           environment: "node",
-          include: ["{host,common,server}/**/*.test.ts", "test/parts/**/*.test.ts"],
+          include: ["{host,common,server}/**/*.test.ts", "test/parts/**/*.test.ts", scripts],
           testTimeout: patience,
           hookTimeout: patience,
         },
@@ -28,6 +31,9 @@ export default defineConfig({
           name: "page",
           environment: "happy-dom",
           include: ["ui/**/*.test.{ts,tsx}"],
+          exclude: [scripts],
+          // Made-up pages side by side in few processes take a third of the time.
+          pool: "vmThreads",
           testTimeout: patience,
           hookTimeout: patience,
         },

@@ -50,6 +50,7 @@ test("the list counts the messages of a chat that has just begun", async () => {
   await app.click("Send as a fork")
   await app.waitFor("Bread, then milk.")
   await app.click("Back")
+  await app.waitFor("Buy milk, then bread.")
   await app.click("Back")
   await app.waitFor("2 messages")
   assert.notInclude(await app.page(`document.body.innerText`), "Empty")

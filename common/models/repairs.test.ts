@@ -42,7 +42,10 @@ test("a picture that a model has refused is not sent to it again, another one is
       return told.includes("broken") ? { kind: "refused", status: 400, text: "Unable to process it." } : { kind: "ok" }
     })
   }
+  // Which of two was refused, nobody says.
+  await ask("data:broken", "data:fine")
+  await ask("data:fine")
   await ask("data:broken")
   await ask("data:broken", "data:fine")
-  assert.deepEqual(sent, ["broken", "", "fine"])
+  assert.deepEqual(sent, ["broken and fine", "", "fine", "broken", "", "fine"])
 })

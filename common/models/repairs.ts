@@ -38,7 +38,7 @@ interface Repair {
   /** It may fit again, for another part of the request. */
   readonly repeats?: true
   /** How far it is remembered; unless told, for the same model. */
-  readonly holds?: "at the address" | "for these pictures" | "once"
+  readonly holds?: "at the address" | "for this picture" | "once"
   /** What the user has to know of it. */
   readonly notice?: (before: ChatRequest, after: ChatRequest) => string
 }
@@ -75,7 +75,7 @@ const repairs: readonly Repair[] = [
   },
   { after: NO_PICTURES, statuses: [400, 404, 422], change: change.withoutPictures },
   // A single one may be too large or broken.
-  { after: /image/i, change: change.withoutPictures, holds: "for these pictures" },
+  { after: /image/i, change: change.withoutPictures, holds: "for this picture" },
   { after: /summar/i, change: (request) => (request.protocol ? { ...request, reasoning_summary: null } : request) },
   {
     after: ANY,
@@ -98,7 +98,7 @@ const repairs: readonly Repair[] = [
   { after: THINKING, change: change.without("reasoning_effort") },
   { after: ANY, change: change.withoutTailMarker, holds: "at the address" },
   // Who reads text only says so in words of its own, often without naming a picture.
-  { after: ANY, change: change.withoutPictures, holds: "for these pictures" },
+  { after: ANY, change: change.withoutPictures, holds: "for this picture" },
 ]
 
 interface Made {
@@ -123,11 +123,8 @@ export class KnownRepairs {
       const { repair } = one
       if (repair.holds === "once") continue
       const key = repair.holds === "at the address" ? address : kindOf(address, request)
-      const kept =
-        repair.holds === "for these pictures"
-          ? { ...one, repair: { ...repair, change: change.withoutPicturesOf(request) } }
-          : one
-      this.#made.set(key, [...(this.#made.get(key) ?? []), kept])
+      const kept = repair.holds === "for this picture" ? change.withoutPictureOf(request) : repair.change
+      if (kept) this.#made.set(key, [...(this.#made.get(key) ?? []), { ...one, repair: { ...repair, change: kept } }])
     }
   }
 }

@@ -127,10 +127,11 @@ const UNSEEN = "[A picture was here. This model cannot be shown it. Say so, or r
 
 export const withoutPictures = (request: ChatRequest): ChatRequest => leaveOut(request, () => true)
 
-/** Leaves out those of a request that was refused, and no others. */
-export function withoutPicturesOf(refused: ChatRequest): (request: ChatRequest) => ChatRequest {
-  const marks = new Set(picturesIn(refused).map(markOf))
-  const isRefused = (url: string) => marks.has(markOf(url))
+/** Leaves out the only picture of a request that was refused. Null for several: nobody says which one it was. */
+export function withoutPictureOf(refused: ChatRequest): ((request: ChatRequest) => ChatRequest) | null {
+  const [only, ...others] = picturesIn(refused).map(markOf)
+  if (others.length > 0) return null
+  const isRefused = (url: string) => markOf(url) === only
   return (request) => (picturesIn(request).some(isRefused) ? leaveOut(request, isRefused) : request)
 }
 

@@ -6,7 +6,6 @@ test.each([
   ["Gemini's sentence", null, "You exceeded your current quota. Please retry in 36.4s.", 36_400],
   ["Gemini's details", null, '{"@type":"type.googleapis.com/google.rpc.RetryInfo","retryDelay":"36s"}', 36_000],
   ["Gemini's quota of a day", null, '"quotaId":"GenerateRequestsPerDayPerModel"},{"retryDelay":"3s"', Infinity],
-  ["Groq's limit of a day", null, "Limit reached on tokens per day (TPD). Please try again in 14m56s.", Infinity],
   ["OpenAI's sentence", null, "Limit 3, Used 3, Requested 1. Please try again in 20s.", 20_000],
   ["a short wait", null, "Please try again in 250ms.", 250],
   ["Groq's sentence", null, "Please try again in 7m12.5s. Need more tokens?", 432_500],

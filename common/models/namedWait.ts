@@ -4,10 +4,10 @@ const UNIT_MS: Readonly<Record<string, number>> = { ms: 1, milli: 1, s: 1000, m:
 
 /**
  * How long a refused request should wait, by its header, the words of its body or the time that a router has put there.
- * Infinity: the limit is that of a day, for which some name a short wait too.
+ * Infinity: the limit is that of a day, for which Gemini names some seconds too.
  */
 export function namedWaitMs(retryAfter: string | null, body: string, now = Date.now()): number | undefined {
-  if (/\bper day\b|quotaId\W+\w*PerDay/i.test(body)) return Number.POSITIVE_INFINITY
+  if (/quotaId\W+\w*PerDay/.test(body)) return Number.POSITIVE_INFINITY
   const seconds = Number(retryAfter)
   if (seconds > 0) return seconds * 1000
   const lengths = [...(WAIT.exec(body)?.[1]?.matchAll(LENGTHS) ?? [])]

@@ -20,8 +20,11 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   if (!toClick) return { x: 0, y: 0 }
   if (element.closest("[aria-disabled=true]")) return { missing: "it takes no press yet" }
   const isCutOff = scrollAsPeopleCan(element)
+  const nextFrame = () => new Promise<number>(requestAnimationFrame)
+  const start = await nextFrame()
   const before = element.getBoundingClientRect()
-  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  // A busy machine draws several frames of one and the same moment, and nothing moves between those.
+  for (let now = start; now - start < 10; ) now = await nextFrame()
   const { left, top, width, height } = element.getBoundingClientRect()
   // The last fractions of a pixel take some animations longer than all the rest, and nobody sees them.
   const moved = Math.max(...[before.left - left, before.top - top, before.width - width].map(Math.abs))

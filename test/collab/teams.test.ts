@@ -20,6 +20,8 @@ async function startPerson(email: string): Promise<App> {
 
 async function choose(app: App, field: string, option: string): Promise<void> {
   await app.click(`[aria-label^='${field}']`)
+  // The page may show the same word elsewhere.
+  await app.waitFor("[role=option]")
   await app.click(option)
 }
 

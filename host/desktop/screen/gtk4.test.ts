@@ -40,7 +40,8 @@ GLib.MainLoop().run()`
   await click("Deep")
   await eventually(() => assert.deepEqual(said, ["deep"]))
   await display.run("xdotool", "key", "Escape")
-  await click("North")
+  // On a busy machine the key arrives when the step has begun, and ends it.
+  await eventually(() => click("North"))
   await eventually(async () => assert.property(await read("Fresh"), "West"))
   await click("West")
   await eventually(async () => assert.equal((await read("Fresh")).West?.type, "push button"))

@@ -49,7 +49,7 @@ export default defineConfig({
           testTimeout: 2 * patience,
           hookTimeout: 2 * patience,
           fileParallelism: true,
-          maxWorkers: 5,
+          maxWorkers: 4,
           // Whole applications have the machine to themselves: some of their tests wait no longer than a user would.
           sequence: { groupOrder: 1 },
           globalSetup: ["tools/buildBeforeTests.mjs"],

@@ -141,9 +141,9 @@ export class App {
    * holds still.
    */
   async click(target: string, { button = "left", clicks = 1 }: ClickOptions = {}): Promise<void> {
-    const place = await this.#find(target)
-    await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseMoved" })
-    for (let clickCount = 1; clickCount <= clicks; clickCount++) {
+    const place = await this.#press(target, button)
+    await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount: 1 })
+    for (let clickCount = 2; clickCount <= clicks; clickCount++) {
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mousePressed", button, clickCount })
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount })
     }
@@ -173,10 +173,8 @@ export class App {
   }
 
   async drag(from: string, to: string): Promise<void> {
-    const start = await this.#find(from)
     const end = await this.#find(to)
-    await this.devtools("Input.dispatchMouseEvent", { ...start, type: "mouseMoved" })
-    await this.devtools("Input.dispatchMouseEvent", { ...start, type: "mousePressed", button: "left", clickCount: 1 })
+    const start = await this.#press(from, "left")
     // Only a second move over the target asks it whether it takes what is dragged.
     for (const part of [0.1, 0.5, 1, 1]) {
       const place = { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part }
@@ -201,7 +199,7 @@ export class App {
 
   /** Waits until the text, or what the selector names, can be seen. */
   async waitFor(target: string): Promise<void> {
-    await this.#find(target, false)
+    await this.#find(target, "see")
   }
 
   /** Waits until the code's value in the page is true, and answers that value. */
@@ -297,10 +295,21 @@ export class App {
 
   // ---- waiting ----
 
-  #find(target: string, toClick = true): Promise<{ readonly x: number; readonly y: number }> {
+  /** Holds the button down on the target, and looks again when that has moved away just then. */
+  async #press(target: string, button: MouseButton): Promise<Place> {
+    for (;;) {
+      const place = await this.#find(target, "press")
+      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseMoved" })
+      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mousePressed", button, clickCount: 1 })
+      if (!(await this.page("window.__hasMissed"))) return place
+      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount: 1 })
+    }
+  }
+
+  #find(target: string, purpose: "press" | "point" | "see" = "point"): Promise<Place> {
     let reason = ""
     const look = async () => {
-      const found = await this.page<Found>(`(${findOnScreen})(${JSON.stringify(target)}, ${toClick})`)
+      const found = await this.page<Found>(`(${findOnScreen})(${JSON.stringify(target)}, "${purpose}")`)
       if (!("missing" in found)) return found
       reason = found.missing
       return null
@@ -326,7 +335,14 @@ export class App {
   }
 }
 
+interface Place {
+  readonly x: number
+  readonly y: number
+}
+
+type MouseButton = "left" | "right" | "middle"
+
 interface ClickOptions {
-  readonly button?: "left" | "right" | "middle"
+  readonly button?: MouseButton
   readonly clicks?: number
 }

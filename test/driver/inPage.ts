@@ -5,10 +5,10 @@
 export type Found = { readonly x: number; readonly y: number } | { readonly missing: string }
 
 /**
- * The middle of what a person would click or read: an element by its CSS selector, or the smallest visible one that
- * carries this text or name. `missing` says what is wrong with it yet.
+ * The middle of what a person would press, point at or see: an element by its CSS selector, or the smallest visible one
+ * that carries this text or name. `missing` says what is wrong with it yet.
  */
-export async function findOnScreen(target: string, toClick: boolean): Promise<Found> {
+export async function findOnScreen(target: string, purpose: "press" | "point" | "see"): Promise<Found> {
   const isSelector = /^[#.[]|^[a-z][\w-]*[#.[:>]|^(textarea|input|iframe|canvas|video|body)$/.test(target)
   const isVisible = (element: Element) => {
     const { width, height } = element.getBoundingClientRect()
@@ -17,7 +17,7 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   const element = isSelector ? [...document.querySelectorAll(target)].find(isVisible) : byText()
   if (!element) return { missing: "nothing on the screen fits" }
 
-  if (!toClick) return { x: 0, y: 0 }
+  if (purpose === "see") return { x: 0, y: 0 }
   if (element.closest("[aria-disabled=true]")) return { missing: "it takes no press yet" }
   const isCutOff = scrollAsPeopleCan(element)
   const nextFrame = () => new Promise<number>(requestAnimationFrame)
@@ -43,7 +43,25 @@ export async function findOnScreen(target: string, toClick: boolean): Promise<Fo
   if (!hit || !(element.contains(hit) || hit.contains(element))) {
     return { missing: `it lies under ${hit?.outerHTML.slice(0, 200) ?? "nothing"}` }
   }
+  if (purpose === "press") awaitPress(hit, element)
   return { x, y }
+
+  /** What lies there now may have moved away by then. Such a press does nothing but to say so in `__hasMissed`. */
+  function awaitPress(...wanted: readonly Element[]): void {
+    const page = window as { __press?: AbortController; __hasMissed?: boolean }
+    page.__press?.abort()
+    const press = new AbortController()
+    Object.assign(page, { __press: press, __hasMissed: false })
+    const meet = (event: Event) => {
+      if (event.type === "pointerdown" && wanted.some((one) => one.contains(event.target as Node))) return press.abort()
+      page.__hasMissed = true
+      event.preventDefault()
+      event.stopImmediatePropagation()
+    }
+    for (const type of ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "contextmenu"]) {
+      addEventListener(type, meet, { capture: true, signal: press.signal })
+    }
+  }
 
   /** A script can also scroll what hides its overflow. That is taken back, and the answer says whether it was needed. */
   function scrollAsPeopleCan(wanted: Element): boolean {

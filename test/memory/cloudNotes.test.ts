@@ -4,7 +4,6 @@ import { afterAll, assert, beforeAll, test } from "vitest"
 import type { MemoryVault } from "../../common/records/memory.ts"
 import { type App, startApp, store } from "../app.ts"
 import { startBeside } from "../collab/secondPerson.ts"
-import { openNote } from "./openNote.ts"
 
 // Two computers of one person. Each began with a vault of its own, and both vaults have the same id.
 
@@ -48,7 +47,7 @@ test("notes of two computers that only have the same name stay two, also in the 
   await act(desk, "endIntro", true)
   await act(desk, "pullCloudChanges")
   await desk.page(`void ${store}.setNav("memory")`)
-  await openNote(desk, "Todo")
+  await desk.click('[data-note="Todo"]')
   await desk.click("Save to cloud")
   await desk.waitFor("In cloud")
   await save(desk, "Todo", "Call the bank today")

@@ -3,7 +3,6 @@ import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { BrainEntry } from "../../common/records/brain.ts"
 import { type App, startApp, store } from "../app.ts"
-import { openNote } from "./openNote.ts"
 
 let app: App
 
@@ -161,7 +160,7 @@ test("a note shows the document that it is about, which may run and no more", as
     `addEventListener("message", ({ data }) => { if (String(data).startsWith("runs")) window.told = data })`,
   )
   await app.bridge("memory.save", { name: "Kim", content: "Made the poster.", artifactId: id })
-  await openNote(app, "Kim")
+  await app.click('[data-note="Kim"]')
   assert.equal(await app.waitUntil("window.told"), "runs at null")
 })
 

@@ -142,7 +142,6 @@ export class App {
    */
   async click(target: string, { button = "left", clicks = 1 }: ClickOptions = {}): Promise<void> {
     const place = await this.#press(target, button)
-    await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount: 1 })
     for (let clickCount = 2; clickCount <= clicks; clickCount++) {
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mousePressed", button, clickCount })
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount })
@@ -174,7 +173,7 @@ export class App {
 
   async drag(from: string, to: string): Promise<void> {
     const end = await this.#find(to)
-    const start = await this.#press(from, "left")
+    const start = await this.#press(from, "left", true)
     // Only a second move over the target asks it whether it takes what is dragged.
     for (const part of [0.1, 0.5, 1, 1]) {
       const place = { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part }
@@ -295,14 +294,19 @@ export class App {
 
   // ---- waiting ----
 
-  /** Holds the button down on the target, and looks again when that has moved away just then. */
-  async #press(target: string, button: MouseButton): Promise<Place> {
+  /** Looks again when the target has moved away just then. `isHeld`: the button stays down. */
+  async #press(target: string, button: MouseButton, isHeld = false): Promise<Place> {
     for (;;) {
       const place = await this.#find(target, "press")
+      const event = { ...place, button, clickCount: 1 }
+      const release = () => this.devtools("Input.dispatchMouseEvent", { ...event, type: "mouseReleased" })
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseMoved" })
-      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mousePressed", button, clickCount: 1 })
-      if (!(await this.page("window.__hasMissed"))) return place
-      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount: 1 })
+      const press = this.devtools("Input.dispatchMouseEvent", { ...event, type: "mousePressed" })
+      // Without a pause, in which a notice could slide over the target.
+      await Promise.all([press, !isHeld && release()])
+      // The press may have closed the window.
+      if (!(await this.page("window.__hasMissed").catch(() => false))) return place
+      if (isHeld) await release()
     }
   }
 

@@ -18,7 +18,8 @@ export async function findOnScreen(target: string, purpose: "press" | "point" | 
   if (!element) return { missing: "nothing on the screen fits" }
 
   if (purpose === "see") return { x: 0, y: 0 }
-  if (element.closest("[aria-disabled=true]")) return { missing: "it takes no press yet" }
+  const isOff = element.closest("[aria-disabled=true], :disabled") !== null
+  if (purpose === "press" && isOff) return { missing: "it takes no press yet" }
   const isCutOff = scrollAsPeopleCan(element)
   const nextFrame = () => new Promise<number>(requestAnimationFrame)
   const start = await nextFrame()

@@ -1,4 +1,4 @@
-import { type FileHandle, lstat, open } from "node:fs/promises"
+import { type FileHandle, open } from "node:fs/promises"
 import { basename } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
@@ -10,6 +10,7 @@ import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { redactionNotes } from "../pdf/redact/redactionNotes.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
+import { freeCopy } from "./freeCopy.ts"
 import { writeKnown } from "./knownFiles.ts"
 import { withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool } from "./tool.ts"
@@ -91,7 +92,7 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
           const facts = await withWordsInPictures(thread, written, edited.facts)
           return await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
         })
-        const target = edited.losesSignature ? await freeCopy(folder, path) : path
+        const target = edited.losesSignature ? await freeCopy(folder, path, "edited") : path
         await writeKnown(context, target, edited.document, file)
         const notes = [
           ...edited.notes,
@@ -132,14 +133,6 @@ class OtherFiles implements AsyncDisposable {
 
 const signedNote = (path: string, copy: string): string =>
   `${path} is signed, and this change would make the signature void. So ${path} stays as it was, and the result is in ${copy}, which is not signed. Tell the user, and make further changes to the copy.`
-
-/** "contract.pdf" gives "contract (edited).pdf", or "contract (edited 2).pdf" when there is one already. */
-async function freeCopy(folder: WorkingFolder, path: string): Promise<string> {
-  for (let number = 1; ; number++) {
-    const copy = path.replace(/(\.pdf)$/i, ` (edited${number > 1 ? ` ${number}` : ""})$1`)
-    if (!(await lstat(await folder.checkedPath(copy)).catch(() => null))) return copy
-  }
-}
 
 const limitFor = (path: string) => ({
   timeoutMs: 600_000,

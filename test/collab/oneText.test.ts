@@ -156,6 +156,17 @@ test("who loses access is told, and types no further", async () => {
   await closeViewer(bob)
 })
 
+test("the owner takes a document back to what it was before its upload, in the cloud too", async () => {
+  appendFileSync(fileOf(plan), "Too much.\n")
+  await openDocument(ada, plan.id)
+  await ada.waitUntil(holds(cloudText(planId), "Too much."))
+  await ada.click("Version history - browse and restore past versions")
+  await ada.click(".version-list .item:last-child")
+  await ada.click("Restore this version")
+  await ada.waitUntil(`${cloudText(planId)}.then((text) => text === "one\\n\\ntwo\\n\\nthree\\n")`)
+  await closeViewer(ada)
+})
+
 test("the owner's change of a PDF reaches its readers", async () => {
   const id = await upload(pdf)
   await ada.click(".people-picker .item")

@@ -14,6 +14,6 @@ export function LocalDocument({ doc, onClose }: { doc: LibraryEntry; onClose: ()
   // Until the server has answered it is a document like any other.
   const isJoined = phase === "ready" && binding && (binding.session || !canEditDoc(binding.cloudDoc))
   return (
-    <DocViewer doc={doc} onClose={onClose} collab={isJoined ? binding : undefined} remoteVersion={changes} canDelete />
+    <DocViewer doc={doc} onClose={onClose} collab={isJoined ? binding : undefined} remoteVersion={changes} isLocal />
   )
 }

@@ -30,12 +30,12 @@ interface DocViewerProps {
   collab?: CloudDocBinding | undefined
   /** Goes up whenever the shared text was written into the document. */
   remoteVersion?: number
-  /** From the Library of this computer. */
-  canDelete?: boolean
+  /** From the Library of this computer, and not just a mirror of what the server keeps. */
+  isLocal?: boolean
 }
 
 /** One document with its own chat, in which it is asked about and changed. */
-export function DocViewer({ doc, onClose, collab, remoteVersion = 0, canDelete = false }: DocViewerProps) {
+export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = false }: DocViewerProps) {
   const { id, kind, title } = doc
   const frame = useRef<HTMLIFrameElement>(null)
   const chatId = useDocumentChat(id)
@@ -63,7 +63,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, canDelete =
 
   useTurnEnd(chatId, () => {
     void refresh()
-    if (collab) void publishTurn(collab)
+    if (collab) void publishChange(collab)
   })
   const shownVersion = useRef(remoteVersion)
   useEffect(() => {
@@ -88,6 +88,8 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, canDelete =
   const closeOverlay = () => setOverlay(null)
   const { CoEditor, ShareDocDialog } = views
   const session = collab?.session
+  // A document of this computer has contents from before its upload, and its own restore points for all of them.
+  const hasSharedHistory = Boolean(session) && !isLocal
   return (
     <m.section
       ref={layer}
@@ -108,13 +110,14 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, canDelete =
         onReload={() => void refresh(true)}
         onCoEdit={() => setOverlay("coedit")}
         onShare={() => setOverlay("share")}
+        hasSharedHistory={hasSharedHistory}
         onVersions={
-          session || getBridge()?.library?.versions
-            ? () => setOverlay(session ? "coedit-history" : "versions")
+          hasSharedHistory || getBridge()?.library?.versions
+            ? () => setOverlay(hasSharedHistory ? "coedit-history" : "versions")
             : undefined
         }
         onDelete={
-          canDelete
+          isLocal
             ? () => {
                 void useAppStore.getState().deleteLibraryDoc(id)
                 onClose()
@@ -160,11 +163,12 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, canDelete =
       {overlay === "versions" && (
         <LocalVersionHistory
           doc={doc}
-          canRestore={!collab}
+          canRestore={isLocal || !collab}
           onClose={closeOverlay}
           onRestored={() => {
             closeOverlay()
             void refresh()
+            if (collab) void publishChange(collab)
           }}
         />
       )}
@@ -192,8 +196,8 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, canDelete =
   )
 }
 
-/** What the agent has changed goes to everybody who has the document, or is taken back where it may not. */
-async function publishTurn(collab: CloudDocBinding): Promise<void> {
+/** What was changed here goes to everybody who has the document, or is taken back where it may not. */
+async function publishChange(collab: CloudDocBinding): Promise<void> {
   if (collab.canPublish) return collab.pushFile()
   const isReverted = await collab.revertLocalEdit().catch(() => false)
   if (!isReverted) return

@@ -33,6 +33,8 @@ interface ViewerHeaderProps {
   onReload: () => void
   onCoEdit: () => void
   onShare: () => void
+  /** Of everybody who edits it, in place of this computer's own. */
+  hasSharedHistory: boolean
   /** Absent where no earlier contents are kept. */
   onVersions: (() => void) | undefined
   onDelete: (() => void) | undefined
@@ -101,7 +103,7 @@ export function ViewerHeader(props: ViewerHeaderProps) {
         {props.onVersions && (
           <IconButton
             title={
-              collab?.session
+              props.hasSharedHistory
                 ? "Version history — who changed what, and restore a version for everyone"
                 : "Version history - browse and restore past versions"
             }

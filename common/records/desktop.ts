@@ -34,7 +34,7 @@ export interface DesktopStepResult {
   readonly error?: string
   /** By the user's own input. */
   readonly halted?: boolean
-  /** That was Esc. */
+  /** By the mouse or Esc, which is how the user stops the steps. */
   readonly refused?: boolean
   readonly skipped?: boolean
   readonly [field: string]: unknown

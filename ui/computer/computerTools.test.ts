@@ -55,7 +55,7 @@ const outcomes: readonly [name: string, answer: JsonRecord, notes: readonly stri
   [
     "whoever just types on refuses nothing",
     { results: [{ ok: false, halted: true }], foregroundUsed: true },
-    ["The user went on working", "go on with the steps that are left"],
+    ["The user went on typing", "go on with the steps that are left"],
   ],
   [
     "the mouse has to be asked for",

@@ -195,10 +195,10 @@ async function act(
 
 function outcomeNote(results: readonly JsonRecord[]): string {
   if (results.some(({ refused }) => refused)) {
-    return "The user stopped it by Esc; the remaining steps did not run. Do not resume on your own — ask them."
+    return "The user stopped it (they moved the mouse or pressed Esc); the remaining steps did not run. Do not resume on your own — ask them."
   }
   if (results.some(({ halted }) => halted)) {
-    return "The user went on working with their mouse or keyboard, which ended the steps. Look at what has been done, and go on with the steps that are left."
+    return "The user went on typing, which ended the steps. Look at what has been done, and go on with the steps that are left."
   }
   const failures = results.filter(({ ok, skipped }) => ok === false && !skipped)
   if (failures.some(({ error }) => textOf(error).includes("allow_mouse"))) {

@@ -90,7 +90,7 @@ class Watch:
     def halt(self, code=None):
         if not self.has_halted and not self.is_over:
             # Told first: the step that fails by it must be known as stopped.
-            say({"event": "halted", "byEscape": code == escape()})
+            say({"event": "halted", "isStop": code in (None, escape())})
             self.has_halted = True
 
     def end(self):

@@ -68,7 +68,7 @@ export type Button = "left" | "middle" | "right"
 export type Wheel = "up" | "down" | "wheelLeft" | "wheelRight"
 export type ScreenEvent =
   | { readonly event: "ended" }
-  | { readonly event: "halted"; readonly byEscape: boolean }
+  | { readonly event: "halted"; readonly isStop: boolean }
   | { readonly event: "hotkey"; readonly name: string }
 
 /**
@@ -113,7 +113,7 @@ export interface ScreenDriver {
 
   /**
    * Takes mouse and keyboard if the user pauses, and answers whether it has. From then on their next key, or their hand on
-   * the mouse, is the event "halted", and no more input is sent.
+   * the mouse, is the event "halted", and no more input is sent. The mouse and Esc are meant as a stop.
    */
   take(): Promise<boolean>
   /**

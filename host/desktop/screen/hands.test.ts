@@ -76,7 +76,7 @@ test("an open menu gets only what is meant for it, also where its program tells 
 test.for([
   ["Esc", ["key", "Escape"], true],
   ["any other key", ["key", "x"], undefined],
-  ["the mouse", ["mousemove_relative", "300", "300"], undefined],
+  ["the mouse", ["mousemove_relative", "300", "300"], true],
 ] as const)("%s stops the steps under the pill, and no button stays down", async ([, hand, refused], context) => {
   const { display, act, travel } = await openDesktop(context)
   const pills = () => display.run("xdotool", "search", "--onlyvisible", "--name", "using your mouse").catch(() => "")

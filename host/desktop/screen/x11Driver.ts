@@ -111,7 +111,7 @@ class Helper {
     })
     createInterface({ input: child.stdout! }).on("line", (line) => {
       const message = recordOf(parseJson(line))
-      if (message.event === "halted") tell({ event: "halted", byEscape: message.byEscape === true })
+      if (message.event === "halted") tell({ event: "halted", isStop: message.isStop === true })
       else if (message.event === "hotkey") tell({ event: "hotkey", name: textOf(message.name) })
       else this.#waiting.get(message.id)?.(message)
     })

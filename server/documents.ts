@@ -168,7 +168,7 @@ const sharedForm = (docKind: string, content: string): string =>
 export const vaultOf = ({ kind, description }: CollabDocument): { readonly vault?: string } =>
   kind === "memory" && description ? { vault: description } : {}
 
-export function fullDocument(call: Reader, id: string): CollabDocument {
+export function fullDocument(call: Reader, id: string): CollabDocument & { readonly content: string } {
   const [document] = listDocuments(call, "documents.id = ?", id)
   return { ...(document ?? refuse(404, unavailable)), content: contentOf(call.db, id) }
 }

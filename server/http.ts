@@ -50,19 +50,19 @@ export type Route = readonly [
   access?: "open" | "entrance" | "guest" | "computer",
 ]
 
-export class Reply {
+export class Reply<Body = unknown> {
   readonly status: number
-  readonly body: unknown
+  readonly body: Body
   readonly headers: Readonly<Record<string, string>>
 
-  constructor(status: number, body: unknown, headers: Readonly<Record<string, string>> = {}) {
+  constructor(status: number, body: Body, headers: Readonly<Record<string, string>> = {}) {
     this.status = status
     this.body = body
     this.headers = headers
   }
 }
 
-export const created = (value: unknown): Reply => new Reply(201, value)
+export const created = <Body>(value: Body): Reply<Body> => new Reply(201, value)
 
 const jsonType = { "content-type": "application/json; charset=utf-8" }
 

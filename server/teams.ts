@@ -1,9 +1,11 @@
+import type { TeamRecord, TeamRole } from "../common/records/teams.ts"
 import type { Account } from "./accounts.ts"
 import type { Database } from "./database.ts"
 import type { Call } from "./http.ts"
 import { refuse } from "./refusals.ts"
 
-export type TeamRole = "owner" | "admin" | "member"
+/** Of a member. */
+type Role = TeamRecord["role"]
 
 export const teamTables = `
   create table if not exists teams (
@@ -41,15 +43,14 @@ export interface TeamRow {
   readonly suspended: number
   readonly setup: string
   readonly link_code: string | null
-  readonly link_role: string
+  readonly link_role: TeamRole
 }
 
 export const teamById = (db: Database, id: string): TeamRow => db.one<TeamRow>("select * from teams where id = ?", id)!
 
-export function roleIn(db: Database, account: string, team: string): TeamRole | null {
+export function roleIn(db: Database, account: string, team: string): Role | null {
   return (
-    db.one<{ role: TeamRole }>("select role from team_members where team = ? and account = ?", team, account)?.role ??
-    null
+    db.one<{ role: Role }>("select role from team_members where team = ? and account = ?", team, account)?.role ?? null
   )
 }
 
@@ -60,7 +61,7 @@ export function isActiveMember(db: Database, account: string, team: string): boo
 }
 
 /** The team of the path, which for everybody but its members does not exist. Refused to a lower role than this. */
-export function openTeam({ db, account, params }: Call, least: TeamRole): TeamRow {
+export function openTeam({ db, account, params }: Call, least: Role): TeamRow {
   const role = roleIn(db, account.id, params.team!) ?? refuse(404, unavailable)
   if (least === "owner" && role !== "owner") refuse(403, "Only the team's owner can do that.")
   if (least === "admin" && role === "member") refuse(403, "Only the team's owner and admins can do that.")
@@ -94,7 +95,7 @@ export function handOverTeams(db: Database, account: string): void {
 }
 
 /** The teams of an account as it sees them. */
-export function teamsOf(db: Database, account: Account): unknown[] {
+export function teamsOf(db: Database, account: Account): TeamRecord[] {
   return db
     .all<TeamRow>(
       "select teams.* from teams join team_members on team = id where account = ? order by name",
@@ -103,7 +104,7 @@ export function teamsOf(db: Database, account: Account): unknown[] {
     .map((team) => teamRecord(db, account, team))
 }
 
-export function teamRecord(db: Database, account: Account, team: TeamRow): unknown {
+export function teamRecord(db: Database, account: Account, team: TeamRow): TeamRecord {
   const members = db.one<{ count: number }>("select count(*) as count from team_members where team = ?", team.id)
   return {
     id: team.id,
@@ -112,7 +113,7 @@ export function teamRecord(db: Database, account: Account, team: TeamRow): unkno
       .toLowerCase()
       .replace(/[^\p{L}\p{N}]+/gu, "-")
       .replace(/^-|-$/g, ""),
-    role: roleIn(db, account.id, team.id),
+    role: roleIn(db, account.id, team.id)!,
     suspended: team.suspended === 1,
     member_count: members!.count,
     customization_active: account.profile.setupTeam === team.id,

@@ -116,6 +116,12 @@ export interface FriendsList {
   }[]
 }
 
+export interface FriendRequestAnswer {
+  /** False: nothing was sent, and `message` says why. */
+  readonly sent: boolean
+  readonly message: string
+}
+
 /** One operation of a chat sync round, and its answer. */
 export interface ChatSyncOp {
   readonly id: string

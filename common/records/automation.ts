@@ -265,6 +265,8 @@ export interface StoredCloudRoutine extends CloudRoutine {
   readonly id: string
   readonly status: string
   readonly next_run_at: string | null
+  readonly created_at: string
+  readonly updated_at: string
 }
 
 export type CloudRunStatus = "queued" | "running" | "waiting" | "succeeded" | "failed" | "canceled"

@@ -4,6 +4,21 @@ export type BrainKind = (typeof brainKindNames)[number]
 
 export const brainStatuses = ["draft", "active", "archived"] as const
 
+export interface BrainEntries {
+  readonly entries: readonly BrainEntry[]
+}
+
+/** The active entries as Markdown files that any agent can load. */
+export interface BrainExport {
+  readonly entry_count: number
+  readonly files: readonly BrainFile[]
+}
+
+export interface BrainFile {
+  readonly path: string
+  readonly content: string
+}
+
 /** One entry of the Company Brain, as the account's server keeps it. */
 export interface BrainEntry {
   readonly id: string

@@ -29,6 +29,30 @@ export interface CollabDocument {
   readonly content?: string
 }
 
+export interface CollabDocuments {
+  readonly documents: readonly CollabDocument[]
+}
+
+export interface OwnCollabDocuments extends CollabDocuments {
+  /** When some were lately lost with a damaged file of the server. */
+  readonly lost_at: number | null
+}
+
+/** A document as the agent's tools see it. */
+export interface AgentDocument {
+  readonly id: string
+  readonly title: string
+  /** Of a memory note, when the account owns it. */
+  readonly vault?: string
+  readonly vault_id?: string
+  readonly format: string
+  readonly updated_at: string
+}
+
+export interface FullAgentDocument extends AgentDocument {
+  readonly content: string
+}
+
 export interface CloudDocumentInput {
   readonly kind: CollabDocument["kind"]
   readonly local_id: string

@@ -16,6 +16,26 @@ export interface PersonalModelRecord {
   readonly last_sleep_error?: string | null
 }
 
+/** What one of the user's own models says of itself. */
+export interface PersonalModelStatus {
+  readonly id?: string
+  readonly name: string
+  readonly family: string
+  readonly ready: boolean
+  readonly version: number
+  readonly items_trained: number
+  readonly items_new: number
+}
+
+export interface LearnedItem {
+  readonly title: string
+  readonly created_at?: string
+  readonly status?: string
+  readonly source?: string
+  readonly chars?: number
+  readonly note?: string
+}
+
 /** What came of the latest improvement that ran overnight. */
 export interface ImprovementReport {
   readonly job_id: string

@@ -1,4 +1,9 @@
+import type { ServerCapabilities } from "../records/serverOffers.ts"
 import { fullQuery, get, open, post, put, type ServerRequest, underTeam } from "./request.ts"
+
+interface Transcript {
+  readonly text: string
+}
 
 interface Clip {
   readonly audio: string
@@ -19,11 +24,15 @@ export const account = {
   startPasswordReset: (email: string) => open(post("/v1/auth/reset-password/start", { email })),
   onboardingStatus: () => get("/v1/onboarding/status"),
   claimOnboarding: (task: string) => post("/v1/onboarding/claim", { task }),
-  serverCapabilities: () => open(get("/v1/capabilities")),
+  serverCapabilities: () => open(get<Partial<ServerCapabilities>>("/v1/capabilities")),
   trackEvents: (events?: readonly unknown[]) => post("/v1/telemetry/app", { events: events ?? [] }),
-  transcribeAudio: ({ audio, format, language, orgId }: Clip): ServerRequest => ({
+  transcribeAudio: ({ audio, format, language, orgId }: Clip): ServerRequest<Transcript> => ({
     ...underTeam(
-      post("/v1/proxy/audio/transcriptions", { audio, format: format || "webm", language: language ?? null }),
+      post<Transcript>("/v1/proxy/audio/transcriptions", {
+        audio,
+        format: format || "webm",
+        language: language ?? null,
+      }),
       orgId,
     ),
     // The server takes up to 60 s for a clip, and a long one needs time on a slow line.

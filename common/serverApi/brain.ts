@@ -1,3 +1,4 @@
+import type { BrainEntries, BrainEntry, BrainExport } from "../records/brain.ts"
 import { get, patch, path, post, query, remove } from "./request.ts"
 
 interface BrainFilters {
@@ -11,13 +12,15 @@ interface BrainFilters {
 /** Without a team's id the account's own entries are meant. */
 export const brain = {
   brainList: ({ org_id, kind, status, q, tag }: BrainFilters = {}) =>
-    get(`/v1/brain/entries${query({ org_id, kind, status, q, tag })}`),
-  brainCreate: (body?: object) => post("/v1/brain/entries", body ?? {}),
+    get<BrainEntries>(`/v1/brain/entries${query({ org_id, kind, status, q, tag })}`),
+  brainCreate: (body?: object) => post<BrainEntry>("/v1/brain/entries", body ?? {}),
   brainGet: (id: string, consulted?: boolean) =>
-    get(path`/v1/brain/entries/${id}` + query({ consulted: Boolean(consulted) })),
-  brainUpdate: (id: string, change?: object) => patch(path`/v1/brain/entries/${id}`, change ?? {}),
+    get<BrainEntry>(path`/v1/brain/entries/${id}` + query({ consulted: Boolean(consulted) })),
+  brainUpdate: (id: string, change?: object) => patch<BrainEntry>(path`/v1/brain/entries/${id}`, change ?? {}),
   brainDelete: (id: string) => remove(path`/v1/brain/entries/${id}`),
   brainSearch: (q?: string, orgId?: string | null, limit?: number, consulted?: boolean) =>
-    get(`/v1/brain/search${query({ org_id: orgId, limit, consulted: Boolean(consulted) }, { q: q ?? "" })}`),
-  brainExport: (orgId?: string | null) => get(`/v1/brain/export${query({ org_id: orgId })}`),
+    get<BrainEntries>(
+      `/v1/brain/search${query({ org_id: orgId, limit, consulted: Boolean(consulted) }, { q: q ?? "" })}`,
+    ),
+  brainExport: (orgId?: string | null) => get<BrainExport>(`/v1/brain/export${query({ org_id: orgId })}`),
 }

@@ -1,11 +1,12 @@
 import { listOf, recordOf } from "../json.ts"
+import type { ChatSyncAnswer, ChatSyncChange } from "../records/account.ts"
 import { post, type ServerRequest } from "./request.ts"
 
 /**
  * A long chat would hold up the page, so its text comes from there in parts. The server tells of each chat that it was
  * just sent, and such a text does not go back to the page.
  */
-export function chatsSync(body: object = {}): ServerRequest {
+export function chatsSync(body: object = {}): ServerRequest<ChatSyncAnswer> {
   const { ops, ...request } = recordOf(body)
   const joined = new Map<unknown, string>()
   const whole = listOf(ops).map((op) => {
@@ -14,12 +15,14 @@ export function chatsSync(body: object = {}): ServerRequest {
     joined.set(id, payload.join(""))
     return { ...recordOf(op), payload: joined.get(id) }
   })
-  const withoutOwn = (change: unknown) => {
-    const { id, payload } = recordOf(change)
-    return payload && payload === joined.get(id) ? { ...recordOf(change), payload: "" } : change
-  }
+  const withoutOwn = (change: ChatSyncChange): ChatSyncChange =>
+    change.payload && change.payload === joined.get(change.id) ? { ...change, payload: "" } : change
   return {
     ...post("/v1/chats/sync", { ...request, ops: whole }),
-    read: (answer) => ({ ...recordOf(answer), changes: listOf(recordOf(answer).changes).map(withoutOwn) }),
+    read: (answer) => {
+      // As every answer it is what the request declares.
+      const sent = answer as ChatSyncAnswer
+      return { ...sent, changes: sent.changes.map(withoutOwn) }
+    },
   }
 }

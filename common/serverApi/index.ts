@@ -10,6 +10,7 @@ import { memoryVaults } from "./memoryVaults.ts"
 import { organizations } from "./organizations.ts"
 import { people } from "./people.ts"
 import { personalModel } from "./personalModel.ts"
+import type { ServerRequest } from "./request.ts"
 
 const pageMethods = { ...account, ...organizations, ...automations, ...brain, ...documents, ...people, ...apps }
 
@@ -38,7 +39,10 @@ type SignedIn = Promise<unknown | MfaChallenge>
 
 type PageMethods = typeof pageMethods & typeof personalModel & SignInMethods
 
-/** What the page may call, each with its arguments. */
-export type ServerCall = {
-  [Name in keyof PageMethods]: readonly [method: Name, ...args: Parameters<PageMethods[Name]>]
-}[keyof PageMethods]
+/** What the page may call. */
+export type ServerMethod = keyof PageMethods
+export type ServerArguments<Method extends ServerMethod> = Parameters<PageMethods[Method]>
+export type ServerAnswer<Method extends ServerMethod> =
+  ReturnType<PageMethods[Method]> extends ServerRequest<infer Answer>
+    ? Answer
+    : Awaited<ReturnType<PageMethods[Method]>>

@@ -1,3 +1,9 @@
+import type {
+  ImprovementReport,
+  LearnedItem,
+  PersonalModelRecord,
+  PersonalModelStatus,
+} from "../records/personalModel.ts"
 import { fullQuery, get, patch, path, post, query, remove, type ServerRequest, underTeam } from "./request.ts"
 
 type Text = string | null | undefined
@@ -10,14 +16,14 @@ const defaultFamily = "vrel-1"
 const targetQuery = ([, family, modelId]: Target) =>
   modelId ? { model_id: modelId } : family && family !== defaultFamily ? { family } : {}
 
-const at = (target: Target, request: ServerRequest): ServerRequest =>
+const at = <Answer>(target: Target, request: ServerRequest<Answer>): ServerRequest<Answer> =>
   underTeam({ ...request, path: request.path + fullQuery(targetQuery(target)) }, target[0])
 
 export const personalModel = {
-  vrelGetModel: (...target: Target) => at(target, get("/v1/vrel/model")),
+  vrelGetModel: (...target: Target) => at(target, get<PersonalModelStatus>("/v1/vrel/model")),
   vrelPatchModel: (change?: object, ...target: Target) => at(target, patch("/v1/vrel/model", change ?? {})),
   vrelAddCorpus: (body?: object, ...target: Target) => at(target, post("/v1/vrel/corpus", body ?? {})),
-  vrelListCorpus: (...target: Target) => at(target, get("/v1/vrel/corpus")),
+  vrelListCorpus: (...target: Target) => at(target, get<readonly LearnedItem[]>("/v1/vrel/corpus")),
   vrelDeleteCorpus: (id: string, ...target: Target) => at(target, remove(path`/v1/vrel/corpus/${id}`)),
   vrelRenameCorpus: (id: string, title: string, ...target: Target) =>
     at(target, patch(path`/v1/vrel/corpus/${id}`, { title })),
@@ -36,11 +42,11 @@ export const personalModel = {
   vrelDeleteRule: (id: string, ...target: Target) => at(target, remove(path`/v1/vrel/rules/${id}`)),
   vrelRetryRule: (id: string, ...target: Target) => at(target, post(path`/v1/vrel/rules/${id}/retry`)),
   vrelCancelImprovement: (...target: Target) => at(target, post("/v1/vrel/cancel-improvement")),
-  vrelSleepReport: (...target: Target) => at(target, get("/v1/vrel/sleep-report")),
+  vrelSleepReport: (...target: Target) => at(target, get<ImprovementReport | null>("/v1/vrel/sleep-report")),
   vrelVersions: (...target: Target) => at(target, get("/v1/vrel/versions")),
   vrelRollback: (version: unknown, ...target: Target) => at(target, post("/v1/vrel/rollback", { version })),
   vrelHistory: (...target: Target) => at(target, get("/v1/vrel/history")),
-  vrelListModels: (orgId?: Text) => underTeam(get("/v1/vrel/models"), orgId),
+  vrelListModels: (orgId?: Text) => underTeam(get<readonly PersonalModelRecord[]>("/v1/vrel/models"), orgId),
   vrelCreateModel: (body?: object, orgId?: Text) => underTeam(post("/v1/vrel/models", body ?? {}), orgId),
   vrelRenameModel: (id: string, name: string, orgId?: Text) =>
     underTeam(patch(path`/v1/vrel/models/${id}`, { name }), orgId),

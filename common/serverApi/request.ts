@@ -1,7 +1,7 @@
 import { ServerError } from "./serverError.ts"
 
-/** One request to the account's server, as a method of the client describes it. */
-export interface ServerRequest {
+/** One request to the account's server, as a method of the client describes it, and what the server answers. */
+export interface ServerRequest<Answer = unknown> {
   readonly method: "GET" | "POST" | "PUT" | "PATCH" | "DELETE"
   /** With its query. */
   readonly path: string
@@ -11,20 +11,22 @@ export interface ServerRequest {
   /** Sent without the account's token. */
   readonly open?: true
   /** What the caller gets of the answer. */
-  readonly read?: (answer: unknown) => unknown
+  readonly read?: (answer: unknown) => Answer
 }
 
-export const get = (path: string): ServerRequest => ({ method: "GET", path })
-export const post = (path: string, body?: unknown): ServerRequest => ({ method: "POST", path, body })
-export const put = (path: string, body?: unknown): ServerRequest => ({ method: "PUT", path, body })
-export const patch = (path: string, body?: unknown): ServerRequest => ({ method: "PATCH", path, body })
-export const remove = (path: string): ServerRequest => ({ method: "DELETE", path })
+export const get = <Answer>(path: string): ServerRequest<Answer> => ({ method: "GET", path })
+export const post = <Answer>(path: string, body?: unknown): ServerRequest<Answer> => ({ method: "POST", path, body })
+export const put = <Answer>(path: string, body?: unknown): ServerRequest<Answer> => ({ method: "PUT", path, body })
+export const patch = <Answer>(path: string, body?: unknown): ServerRequest<Answer> => ({ method: "PATCH", path, body })
+export const remove = (path: string): ServerRequest<null> => ({ method: "DELETE", path })
 
-export const open = (request: ServerRequest): ServerRequest => ({ ...request, open: true })
+export const open = <Answer>(request: ServerRequest<Answer>): ServerRequest<Answer> => ({ ...request, open: true })
 
 /** Runs the request under a team instead of the account itself. */
-export const underTeam = (request: ServerRequest, orgId: string | null | undefined): ServerRequest =>
-  orgId ? { ...request, headers: { "X-Org-Id": orgId } } : request
+export const underTeam = <Answer>(
+  request: ServerRequest<Answer>,
+  orgId: string | null | undefined,
+): ServerRequest<Answer> => (orgId ? { ...request, headers: { "X-Org-Id": orgId } } : request)
 
 /** A path whose parts are encoded as they are filled in. */
 export const path = (texts: TemplateStringsArray, ...parts: readonly string[]): string =>

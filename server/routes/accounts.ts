@@ -1,3 +1,4 @@
+import type { ServerCapabilities } from "../../common/records/serverOffers.ts"
 import {
   type Account,
   accountByEmail,
@@ -110,7 +111,7 @@ async function deleteAccount({ db, account, body }: Call): Promise<void> {
   })
 }
 
-async function capabilities({ services }: Call): Promise<unknown> {
+async function capabilities({ services }: Call): Promise<ServerCapabilities> {
   const { models, signInAs } = services
   const hasBrowserSignIn = signInAs !== null
   return {

@@ -1,5 +1,7 @@
 import { nextRunAt } from "../../common/cloudRoutine.ts"
 import { type JsonRecord, parseJson } from "../../common/json.ts"
+import type { AppRecord, AppRecords, DocumentApp } from "../../common/records/apps.ts"
+import type { ShareRole } from "../../common/records/cloudDocuments.ts"
 import type { ModelMessage } from "../../common/records/models.ts"
 import { completeWhole } from "../completion.ts"
 import { type Database, newId } from "../database.ts"
@@ -62,10 +64,10 @@ interface App {
   readonly document: string
   readonly collections: readonly string[]
   readonly connectors: readonly string[]
-  readonly role: string
+  readonly role: ShareRole
 }
 
-function toRecord({ id, document, collections, connectors, role }: App): unknown {
+function toRecord({ id, document, collections, connectors, role }: App): DocumentApp {
   return { id, document_id: document, enabled: true, collections, connectors, your_role: role }
 }
 
@@ -84,11 +86,11 @@ function ownApp(call: Call): App {
   return app.role === "owner" ? app : refuse(403, "Only the document's owner can do that.")
 }
 
-const appOfDocument = (call: Call, document: string): unknown =>
+const appOfDocument = (call: Call, document: string): DocumentApp =>
   toRecord(readApp(call, call.db.one<AppRow>("select * from apps where document = ?", document)))
 
 /** A second call replaces both lists and keeps the records. */
-function provision(call: Call): unknown {
+function provision(call: Call): DocumentApp {
   const { db, body } = call
   const document = openDocument(call, "owner", text(body, "document_id")).id
   const lists = {
@@ -109,7 +111,7 @@ interface RecordRow {
   readonly updated_at: number
 }
 
-const toAppRecord = ({ key, value, updated_at }: RecordRow) => ({
+const toAppRecord = ({ key, value, updated_at }: RecordRow): AppRecord => ({
   key,
   value: parseJson(value),
   updated_at: new Date(updated_at).toISOString(),
@@ -123,7 +125,7 @@ function openCollection(call: Call, writes: boolean): { app: App; collection: st
   return { app, collection }
 }
 
-function listRecords(call: Call): unknown {
+function listRecords(call: Call): AppRecords {
   const { app, collection } = openCollection(call, false)
   const limit = Math.min(Number(call.query.get("limit")) || recordsPerAnswer.usual, recordsPerAnswer.most)
   const offset = Number(call.query.get("offset")) || 0
@@ -132,18 +134,18 @@ function listRecords(call: Call): unknown {
   return { records: rows.slice(0, limit).map(toAppRecord), more: rows.length > limit }
 }
 
-function readRecord(call: Call): unknown {
+function readRecord(call: Call): AppRecord {
   const { app, collection } = openCollection(call, false)
   return recordWithKey(call.db, app.id, collection, call.params.key!)
 }
 
-function recordWithKey(db: Database, app: string, collection: string, key: string): unknown {
+function recordWithKey(db: Database, app: string, collection: string, key: string): AppRecord {
   const sql = "select * from app_records where app = ? and collection = ? and key = ?"
   // The document gets null for a missing one.
   return toAppRecord(db.one<RecordRow>(sql, app, collection, key) ?? refuse(404, "There is no such record."))
 }
 
-function putRecord(call: Call): unknown {
+function putRecord(call: Call): AppRecord {
   const { app, collection } = openCollection(call, true)
   const key = text(call.body, "key", { min: 1, max: longestKey })
   storeRecord(call.db, app.id, collection, key, call.body.value ?? null, call.now)
@@ -167,7 +169,7 @@ function deleteRecord(call: Call): void {
 
 // ---- models, apps, schedules ----
 
-async function askModel(call: Call): Promise<unknown> {
+async function askModel(call: Call): Promise<{ readonly text: string }> {
   openApp(call)
   const { body, services, signal } = call
   const messages: ModelMessage[] = [
@@ -187,7 +189,7 @@ function act(call: Call): unknown {
   return executeTool(call, tool.startsWith(prefix) ? tool : prefix + tool)
 }
 
-function setHandler(call: Call): unknown {
+function setHandler(call: Call): DocumentApp {
   const app = ownApp(call)
   const { db, body, now } = call
   text(body, "instructions", { min: 1 })

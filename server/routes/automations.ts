@@ -1,6 +1,11 @@
 import { nextRunAt } from "../../common/cloudRoutine.ts"
 import type { JsonRecord } from "../../common/json.ts"
-import type { CloudRunProgress } from "../../common/records/automation.ts"
+import type {
+  CloudRoutine,
+  CloudRunProgress,
+  StoredCloudRoutine,
+  WorkflowRun,
+} from "../../common/records/automation.ts"
 import {
   type Automation,
   automationById,
@@ -38,8 +43,9 @@ export const routes: readonly Route[] = [
 
 // ---- automations ----
 
-const toRecord = (automation: Automation) => ({
-  ...automation.fields,
+const toRecord = (automation: Automation): StoredCloudRoutine => ({
+  // As the application sent them.
+  ...(automation.fields as unknown as CloudRoutine),
   id: automation.id,
   enabled: automation.enabled,
   status: automation.enabled ? "active" : "paused",
@@ -53,11 +59,11 @@ function open({ db, account, params }: Call): Automation {
   return automation?.account === account.id ? automation : refuse(404, "This automation is no longer there.")
 }
 
-function listAutomations({ db, account }: Call): unknown {
+function listAutomations({ db, account }: Call): { readonly routines: readonly StoredCloudRoutine[] } {
   return { routines: automationsWhere(db, "account = ?", account.id).map(toRecord) }
 }
 
-function createAutomation({ db, account, body, now }: Call): Reply {
+function createAutomation({ db, account, body, now }: Call): Reply<StoredCloudRoutine> {
   const enabled = body.enabled === true
   const id = newId()
   db.insert("automations", {
@@ -72,7 +78,7 @@ function createAutomation({ db, account, body, now }: Call): Reply {
   return created(toRecord(automationById(db, id)!))
 }
 
-function updateAutomation(call: Call): unknown {
+function updateAutomation(call: Call): StoredCloudRoutine {
   const { db, body, now } = call
   const automation = open(call)
   const fields: JsonRecord = { ...automation.fields, ...body }
@@ -85,13 +91,13 @@ function deleteAutomation(call: Call): void {
   call.db.run("delete from automations where id = ?", open(call).id)
 }
 
-function turn(call: Call, on: boolean): unknown {
+function turn(call: Call, on: boolean): StoredCloudRoutine {
   const automation = open(call)
   switchAutomation(call.db, automation, on, call.now)
   return toRecord(automationById(call.db, automation.id)!)
 }
 
-function runAutomation(call: Call): Reply {
+function runAutomation(call: Call): Reply<WorkflowRun> {
   const { db, body, now, services } = call
   const automation = open(call)
   if (stepsOf(automation).length === 0) refuse(400, "This workflow has no steps.")

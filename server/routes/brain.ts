@@ -1,5 +1,12 @@
 import { isRecord } from "../../common/json.ts"
-import { type BrainEntry, type BrainKind, brainKindNames, brainStatuses } from "../../common/records/brain.ts"
+import {
+  type BrainEntries,
+  type BrainEntry,
+  type BrainExport,
+  type BrainKind,
+  brainKindNames,
+  brainStatuses,
+} from "../../common/records/brain.ts"
 import { type Database, newId } from "../database.ts"
 import { type Body, list, oneOf, optionalText, text, textList, wholeNumber } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
@@ -45,7 +52,7 @@ function entriesOf(call: Call): BrainEntry[] {
     .sort((a, b) => b.updated_at.localeCompare(a.updated_at))
 }
 
-function listEntries(call: Call): unknown {
+function listEntries(call: Call): BrainEntries {
   const wanted = (field: string) => call.query.get(field)
   const tag = wanted("tag")
   const search = (wanted("q") ?? "").trim().toLowerCase()
@@ -61,7 +68,7 @@ function listEntries(call: Call): unknown {
 
 const wordsOf = ({ title, tags, content }: BrainEntry): string => [title, ...tags, content].join("\n").toLowerCase()
 
-function createEntry(call: Call): Reply {
+function createEntry(call: Call): Reply<BrainEntry> {
   const { db, account, body, now } = call
   const workspace = workspaceOf(call, optionalText(body, "org_id"))
   const at = new Date(now).toISOString()
@@ -146,7 +153,7 @@ function deleteEntry(call: Call): void {
 }
 
 /** Active entries that hold every word, those with a word in their title first. */
-function searchEntries(call: Call): unknown {
+function searchEntries(call: Call): BrainEntries {
   const { query } = call
   const words = (query.get("q") ?? "").toLowerCase().split(/\s+/).filter(Boolean)
   const titleHits = ({ title }: BrainEntry) => words.filter((word) => title.toLowerCase().includes(word)).length
@@ -158,7 +165,7 @@ function searchEntries(call: Call): unknown {
 }
 
 /** The active entries as a bundle of Markdown files that any agent can load. */
-function exportEntries(call: Call): unknown {
+function exportEntries(call: Call): BrainExport {
   const entries = entriesOf(call)
     .filter((entry) => entry.status === "active")
     .sort((a, b) => a.title.localeCompare(b.title))

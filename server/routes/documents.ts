@@ -1,5 +1,12 @@
 import { parseJson, recordOf, textOf } from "../../common/json.ts"
-import type { CloudChanges, CollabDocument } from "../../common/records/cloudDocuments.ts"
+import type {
+  AgentDocument,
+  CloudChanges,
+  CollabDocument,
+  CollabDocuments,
+  FullAgentDocument,
+  OwnCollabDocuments,
+} from "../../common/records/cloudDocuments.ts"
 import { refuseForeignItems } from "../checkAuthors.ts"
 import {
   addDocument,
@@ -30,7 +37,7 @@ export const routes: readonly Route[] = [
   [
     "GET",
     "/v1/collab/my-documents",
-    (call) => ({
+    (call): OwnCollabDocuments => ({
       documents: listDocuments(call, `${isNoChat} and owner = caller.id`),
       lost_at: documentsLostAt(call.db, call.now),
     }),
@@ -38,9 +45,9 @@ export const routes: readonly Route[] = [
   [
     "GET",
     "/v1/collab/shared-with-me",
-    (call) => ({ documents: listDocuments(call, `${isNoChat} and owner <> caller.id`) }),
+    (call): CollabDocuments => ({ documents: listDocuments(call, `${isNoChat} and owner <> caller.id`) }),
   ],
-  ["GET", "/v1/collab/chats", (call) => ({ documents: listDocuments(call, isChat) })],
+  ["GET", "/v1/collab/chats", (call): CollabDocuments => ({ documents: listDocuments(call, isChat) })],
   ["GET", "/v1/automations/documents", (call) => ({ documents: listDocuments(call, isNoChat).map(toAgentDocument) })],
   ["GET", "/v1/automations/documents/:document", (call) => agentDocument(call, call.params.document!)],
   ["POST", "/v1/automations/documents", createForAgent],
@@ -75,7 +82,7 @@ function publish(call: Call): CollabDocument {
 const sent = <Name extends string, Empty extends string | null>(body: Body, field: Name, empty: Empty) =>
   (field in body ? { [field]: optionalText(body, field) ?? empty } : {}) as { [N in Name]?: string | Empty }
 
-function listOwn(call: Call): unknown {
+function listOwn(call: Call): CollabDocuments {
   const kind = call.query.get("kind")
   const condition = "owner = caller.id"
   return { documents: kind ? listDocuments(call, `${condition} and kind = ?`, kind) : listDocuments(call, condition) }
@@ -103,7 +110,7 @@ function changes(call: Call): CloudChanges {
 
 // ---- the documents as the agent's tools see them ----
 
-const toAgentDocument = (document: CollabDocument) => ({
+const toAgentDocument = (document: CollabDocument): AgentDocument => ({
   id: document.id,
   title: document.title,
   ...vaultOf(document),
@@ -118,12 +125,12 @@ function vaultIdOf({ kind, meta_json, my_role }: CollabDocument): { readonly vau
   return id ? { vault_id: id } : {}
 }
 
-function agentDocument(call: Call, id: string): unknown {
+function agentDocument(call: Call, id: string): FullAgentDocument {
   const document = fullDocument(call, id)
   return { ...toAgentDocument(document), content: document.content }
 }
 
-function createForAgent(call: Call): Reply {
+function createForAgent(call: Call): Reply<FullAgentDocument> {
   const { body } = call
   const id = addDocument(call, {
     kind: "automation",
@@ -138,7 +145,7 @@ function createForAgent(call: Call): Reply {
   return created(agentDocument(call, id))
 }
 
-function updateForAgent(call: Call): unknown {
+function updateForAgent(call: Call): FullAgentDocument {
   const { id, doc_kind } = openDocument(call, "editor")
   if (doc_kind === "chat") refuse(400, "This is a shared chat, not a document.")
   const { body } = call

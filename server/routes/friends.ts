@@ -1,4 +1,4 @@
-import type { FriendsList } from "../../common/records/account.ts"
+import type { FriendRequestAnswer, FriendsList } from "../../common/records/account.ts"
 import { type Account, accountByEmail, accountById } from "../accounts.ts"
 import { type Database, newId } from "../database.ts"
 import { emailAddress } from "../fields.ts"
@@ -56,7 +56,7 @@ function listFriends({ db, account }: Call): FriendsList {
   }
 }
 
-function requestFriend({ db, account, body, now }: Call): { sent: boolean; message: string } {
+function requestFriend({ db, account, body, now }: Call): FriendRequestAnswer {
   const email = emailAddress(body, "email")
   if (email === account.email) return { sent: false, message: "That is your own address." }
   const person = accountByEmail(db, email)

@@ -1,3 +1,4 @@
+import type { NewOrgInvite, OrgInvite, OrgJoinLink, TeamRecord, TeamRole } from "../../common/records/teams.ts"
 import { changeProfile } from "../accounts.ts"
 import { newId } from "../database.ts"
 import { emailAddress, flag, oneOf, pastedCode } from "../fields.ts"
@@ -29,11 +30,11 @@ interface Invite {
   readonly team: string
   readonly code: string
   readonly email: string
-  readonly role: string
+  readonly role: TeamRole
   readonly expires_at: number
 }
 
-const toInvite = ({ id, email, role, expires_at }: Invite) => ({
+const toInvite = ({ id, email, role, expires_at }: Invite): OrgInvite => ({
   id,
   email,
   role,
@@ -46,12 +47,12 @@ const openInvites = `select team_invites.* from team_invites
   left join team_members own on own.team = team_invites.team and own.account = maker
   where expires_at > ? and (maker is null or own.role in ('owner', 'admin'))`
 
-function listInvites(call: Call): unknown[] {
+function listInvites(call: Call): OrgInvite[] {
   const sql = `${openInvites} and team_invites.team = ? order by email`
   return call.db.all<Invite>(sql, call.now, openTeam(call, "admin").id).map(toInvite)
 }
 
-function invite(call: Call): Reply {
+function invite(call: Call): Reply<NewOrgInvite> {
   const { db, services, account, body, now } = call
   const invite: Invite = {
     id: newId(),
@@ -71,12 +72,12 @@ function revokeInvite(call: Call): void {
   call.db.run("delete from team_invites where team = ? and id = ?", openTeam(call, "admin").id, call.params.invite!)
 }
 
-function joinLink(call: Call): unknown {
+function joinLink(call: Call): OrgJoinLink {
   const { link_code: code, link_role: role } = openTeam(call, "admin")
   return { enabled: code !== null, code, url: code && `${call.services.base}/join/${code}`, role }
 }
 
-function changeJoinLink(call: Call): unknown {
+function changeJoinLink(call: Call): OrgJoinLink {
   const { db, body } = call
   const team = openTeam(call, "admin")
   const code = (!flag(body, "rotate") && team.link_code) || newId()
@@ -88,7 +89,7 @@ function disableJoinLink(call: Call): void {
   call.db.update("teams", openTeam(call, "admin").id, { link_code: null })
 }
 
-function joinTeam({ db, account, body, now }: Call): unknown {
+function joinTeam({ db, account, body, now }: Call): TeamRecord {
   const code = pastedCode(body, "code")
   const team = db.one<{ id: string; role: string }>("select id, link_role as role from teams where link_code = ?", code)
   const invite = db.one<Invite>(`${openInvites} and code = ?`, now, code)

@@ -1,3 +1,4 @@
+import type { OrgMember, TeamRecord } from "../../common/records/teams.ts"
 import { type Database, newId } from "../database.ts"
 import { type Body, oneOf, text } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
@@ -20,14 +21,14 @@ export const routes: readonly Route[] = [
   ["POST", "/v1/orgs/:team/leave", leaveTeam],
 ]
 
-function createTeam({ db, account, body, now }: Call): Reply {
+function createTeam({ db, account, body, now }: Call): Reply<TeamRecord> {
   const id = newId()
   db.insert("teams", { id, name: nameOf(body), setup: "{}" })
   db.insert("team_members", { team: id, account: account.id, role: "owner", joined_at: now })
   return created(teamRecord(db, account, teamById(db, id)))
 }
 
-function updateTeam(call: Call): unknown {
+function updateTeam(call: Call): TeamRecord {
   const { db, account, body } = call
   const team = openTeam(call, "admin")
   if (body.name !== undefined) db.update("teams", team.id, { name: nameOf(body) })
@@ -50,14 +51,14 @@ const nameOf = (body: Body): string => text(body, "name", { max: 120 }).trim() |
 interface Member {
   readonly id: string
   readonly email: string
-  readonly role: string
+  readonly role: OrgMember["role"]
 }
 
 const memberSql = "select id, email, role from team_members join accounts on id = account where team = ?"
 
-const toMember = (member: Member) => ({ ...toPerson(member), role: member.role, status: "active" })
+const toMember = (member: Member): OrgMember => ({ ...toPerson(member), role: member.role, status: "active" })
 
-function listMembers(call: Call): unknown[] {
+function listMembers(call: Call): OrgMember[] {
   return call.db
     .all<Member>(`${memberSql} order by role = 'owner' desc, joined_at, email`, openTeam(call, "member").id)
     .map(toMember)
@@ -70,7 +71,7 @@ function otherMember({ db, params }: Call): Member {
   return member.role === "owner" ? refuse(403, "The owner stays until they hand the team to someone else.") : member
 }
 
-function setRole(call: Call): unknown {
+function setRole(call: Call): OrgMember {
   const { db, body } = call
   const team = openTeam(call, "admin")
   const member = { ...otherMember(call), role: oneOf(body, "role", ["admin", "member"]) }

@@ -54,7 +54,7 @@ function readVersion(call: Call): FullCollabVersion {
   return { ...toVersion(call.db, version), markdown, state_b64: Buffer.from(state).toString("base64") }
 }
 
-function nameVersion(call: Call): Reply {
+function nameVersion(call: Call): Reply<CollabVersion> {
   const { db, body } = call
   const id = saveVersion(call, openDocument(call, "editor"), {
     label: optionalText(body, "label", { max: 120 })?.trim() || null,

@@ -41,7 +41,10 @@ const failures = [
 
 test.each(failures)("a call fails with %s", async (_name, result, expected) => {
   answer = async () => result as ApiResult
-  const { message, status } = await callServer<never>("me").catch((error: ServerCallError) => error)
+  const { message, status } = await callServer("me").then(
+    () => assert.fail(),
+    (error: ServerCallError) => error,
+  )
   assert.deepEqual({ message, status }, expected)
 })
 

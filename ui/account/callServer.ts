@@ -1,5 +1,5 @@
 import { FEATURES } from "../../common/features.ts"
-import type { ServerCall } from "../../common/serverApi/index.ts"
+import type { ServerAnswer, ServerArguments, ServerMethod } from "../../common/serverApi/index.ts"
 import { getBridge } from "../bridge.ts"
 
 /** A call that the server or the host refused. `status` is the server's, when it answered at all. */
@@ -21,10 +21,14 @@ export const isGone = (error: unknown): boolean => error instanceof ServerCallEr
 export const hasServerApi = (): boolean => isDemoMode() || getBridge()?.api !== undefined
 
 /**
- * Calls a method of the account's server by its name and answers its data. Fails with one sentence for the user. What
- * the answer holds is agreed with the server; the caller names it.
+ * Calls a method of the account's server by its name and answers its data, as the method declares it. Fails with one
+ * sentence for the user.
  */
-export async function callServer<Answer = unknown>(...[method, ...args]: ServerCall): Promise<Answer> {
+export async function callServer<Method extends ServerMethod>(
+  method: Method,
+  ...args: ServerArguments<Method>
+): Promise<ServerAnswer<Method>> {
+  type Answer = ServerAnswer<Method>
   if (isDemoMode()) return (await import("./demo/demoCloudCall.ts")).demoCloudCall(method, args) as Answer
   const result = await getBridge()?.api?.(method, ...args)
   if (!result) throw new ServerCallError("Not running in the desktop app.")

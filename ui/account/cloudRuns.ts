@@ -1,17 +1,17 @@
-import type { CloudRunProgress, CloudRunStatus } from "../../common/records/automation.ts"
+import type { CloudRunStatus } from "../../common/records/automation.ts"
 import { callServer } from "./callServer.ts"
 
 export const isRunActive = (status: CloudRunStatus): boolean =>
   status === "queued" || status === "running" || status === "waiting"
 
-export const fetchRunProgress = (runId: string) => callServer<CloudRunProgress>("runProgress", runId)
+export const fetchRunProgress = (runId: string) => callServer("runProgress", runId)
 
 /** The run's next step reads the note. */
-export const steerCloudRun = (runId: string, note: string) => callServer<CloudRunProgress>("steerRun", runId, note)
+export const steerCloudRun = (runId: string, note: string) => callServer("steerRun", runId, note)
 
 export const controlCloudRun = (runId: string, action: "stop" | "pause" | "resume") =>
-  callServer<CloudRunProgress>("controlRun", runId, action)
+  callServer("controlRun", runId, action)
 
 /** Answers a run that waits for approval. It goes on either way, with the note. */
 export const decideCloudRun = (runId: string, approve: boolean, note?: string) =>
-  callServer<CloudRunProgress>("decideRun", runId, approve, note)
+  callServer("decideRun", runId, approve, note)

@@ -4,12 +4,11 @@ import { callServer } from "./callServer.ts"
 export const emptyFriendsList: FriendsList = { friends: [], incoming: [], outgoing: [] }
 
 export async function listFriends(): Promise<FriendsList> {
-  return { ...emptyFriendsList, ...(await callServer<Partial<FriendsList> | null>("friendsList")) }
+  return { ...emptyFriendsList, ...(await callServer("friendsList")) }
 }
 
 /** `sent`: a request went out, or the two are connected now. `message` says what happened. */
-export const sendFriendRequest = (email: string) =>
-  callServer<{ readonly sent: boolean; readonly message: string }>("friendRequest", email.trim())
+export const sendFriendRequest = (email: string) => callServer("friendRequest", email.trim())
 
 export async function acceptFriend(requestId: string): Promise<void> {
   await callServer("friendAccept", requestId)

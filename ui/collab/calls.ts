@@ -1,33 +1,32 @@
 import type { CollabPerson } from "../../common/records/account.ts"
-import type { CollabDocument, DocShareList, DocumentShare, ShareLink } from "../../common/records/cloudDocuments.ts"
-import type { CollabVersion, CollabVersionInput, FullCollabVersion } from "../../common/records/coediting.ts"
+import type { CollabDocument, DocumentShare, ShareLink } from "../../common/records/cloudDocuments.ts"
+import type { CollabVersion, CollabVersionInput } from "../../common/records/coediting.ts"
 import { callServer, trackEvent } from "../account/callServer.ts"
 
 /** The friends and teammates with whom the user may share, found by name or address. */
 export async function listCollabPeople(search = ""): Promise<readonly CollabPerson[]> {
-  return (await callServer<{ people: readonly CollabPerson[] }>("collabPeople", search.trim())).people
+  return (await callServer("collabPeople", search.trim())).people
 }
 
-export const getCollabDoc = (docId: string) => callServer<CollabDocument>("collabGetDoc", docId)
+export const getCollabDoc = (docId: string) => callServer("collabGetDoc", docId)
 
 export async function listSharedWithMe(): Promise<readonly CollabDocument[]> {
-  return (await callServer<{ documents: readonly CollabDocument[] }>("collabSharedWithMe")).documents
+  return (await callServer("collabSharedWithMe")).documents
 }
 
 /** `lost_at` says when some were lately lost with a damaged file of the server. */
-export const listMyCollabDocs = () =>
-  callServer<{ readonly documents: readonly CollabDocument[]; readonly lost_at?: number | null }>("collabMyDocs")
+export const listMyCollabDocs = () => callServer("collabMyDocs")
 
 // ---- shares ----
 
-export const listDocShares = (docId: string) => callServer<DocShareList>("collabListShares", docId)
+export const listDocShares = (docId: string) => callServer("collabListShares", docId)
 
 /** Also changes the role of somebody who has access. */
 export async function addDocShare(
   docId: string,
   share: { readonly user_id?: string; readonly email?: string; readonly role: DocumentShare["role"] },
 ): Promise<DocumentShare> {
-  const stored = await callServer<DocumentShare>("collabAddShare", docId, share)
+  const stored = await callServer("collabAddShare", docId, share)
   trackEvent("share_created", "person")
   return stored
 }
@@ -38,7 +37,7 @@ export async function removeDocShare(docId: string, userId: string): Promise<voi
 
 /** `rotate` makes a new code, and the old one stops working. */
 export async function setShareLink(docId: string, role: ShareLink["role"], rotate = false): Promise<ShareLink> {
-  const link = await callServer<ShareLink>("collabSetShareLink", docId, role, rotate)
+  const link = await callServer("collabSetShareLink", docId, role, rotate)
   trackEvent("share_created", role)
   return link
 }
@@ -48,22 +47,21 @@ export async function disableShareLink(docId: string): Promise<void> {
 }
 
 /** Takes the code or the whole link. */
-export const redeemShareLink = (code: string) => callServer<CollabDocument>("collabRedeemLink", code)
+export const redeemShareLink = (code: string) => callServer("collabRedeemLink", code)
 
 // ---- versions ----
 
 /** Null: the server keeps no history of this document. */
 export async function listDocVersions(docId: string): Promise<readonly CollabVersion[] | null> {
   try {
-    return (await callServer<{ versions: readonly CollabVersion[] }>("collabVersions", docId)).versions
+    return (await callServer("collabVersions", docId)).versions
   } catch (error) {
     if (error instanceof Error && /not found|404/i.test(error.message)) return null
     throw error
   }
 }
 
-export const getDocVersion = (docId: string, versionId: string) =>
-  callServer<FullCollabVersion>("collabVersion", docId, versionId)
+export const getDocVersion = (docId: string, versionId: string) => callServer("collabVersion", docId, versionId)
 
 export const saveDocVersion = (docId: string, version: CollabVersionInput) =>
-  callServer<CollabVersion>("collabSaveVersion", docId, version)
+  callServer("collabSaveVersion", docId, version)

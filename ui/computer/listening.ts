@@ -48,7 +48,7 @@ async function transcript(seconds: number, { data, format }: JsonRecord): Promis
   let words: string
   try {
     const clip = { audio: textOf(data), format: textOf(format) || "webm", orgId: getRequestOrgId() }
-    const { text } = await callServer<{ readonly text?: string }>("transcribeAudio", clip)
+    const { text } = await callServer("transcribeAudio", clip)
     words = text?.trim() ?? ""
   } catch (error) {
     return toolError(

@@ -104,14 +104,14 @@ export async function tellNewNames(get: GetState): Promise<void> {
   const isUntold = (note: CloudNote | undefined) => isNoted(get, note) && note.cloudName === undefined
   if (!get().account || !Object.values(notes).some(isUntold)) return
   // Another account may have been signed in when the list was loaded last.
-  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
+  const { documents } = await callServer("listCloudDocs")
   const untold = documents.filter(({ id }) => isUntold(notes[id]))
   for (const document of untold) await quietly(tellNewName(get, document, notes[document.id]!))
   if (untold.length > 0) await get().loadCloudDocs()
 }
 
 async function tellNewName(get: GetState, document: CollabDocument, note: CloudNote): Promise<void> {
-  const whole = await callServer<CollabDocument>("collabGetDoc", document.id)
+  const whole = await callServer("collabGetDoc", document.id)
   const { content = "", doc_kind, title } = whole
   // What others have written there does not come back to the one who writes last.
   if (note.name) await quietly(exchangeText(noteCopy(get, whole, note), { text: () => content }))
@@ -135,16 +135,16 @@ async function tellNewName(get: GetState, document: CollabDocument, note: CloudN
 export async function uploadNote(get: GetState, asked: string, vaultId: string): Promise<void> {
   const read = async () => (await get().readMemoryNote(asked, vaultId)) ?? Promise.reject(new Error("Note not found."))
   const { name } = await read()
-  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
+  const { documents } = await callServer("listCloudDocs")
   const find = async () => cloudNoteIn(documents, await loadCloudNotes(get, documents), name, vaultId)
   const found = (await find()) ?? (await findSameText(get, documents, await read()))
-  const whole = found && (await callServer<CollabDocument>("collabGetDoc", found.id))
+  const whole = found && (await callServer("collabGetDoc", found.id))
   if (whole) await exchangeText(noteCopy(get, whole, { name, vaultId }), { text: () => whole.content ?? "" })
   // One whose text had nothing in common with the note's has got a note of its own.
   const known = (await find())?.id === found?.id ? whole : undefined
   const cloudName = (known && noteSaidBy(known).name) || name
   const { content, type, scope, tags, pinned } = await read()
-  const stored = await callServer<CollabDocument>("upsertCloudDoc", {
+  const stored = await callServer("upsertCloudDoc", {
     kind: "memory",
     local_id: known?.local_id ?? nanoid(),
     title: cloudName,
@@ -169,7 +169,7 @@ async function findSameText(
   for (const document of documents) {
     const said = noteSaidBy(document, get().memoryVaults[0]?.id)
     if (document.kind !== "memory" || isNoted(get, notes[document.id]) || !isCalled(said, name, vaultId)) continue
-    const whole = await callServer<CollabDocument>("collabGetDoc", document.id)
+    const whole = await callServer("collabGetDoc", document.id)
     if (whole.content?.trim() !== content.trim()) continue
     await noteDocument(document, { vaultId, name, cloudName: said.name })
     await noteExchanged(noteCopy(get, whole, { name, vaultId }), whole.content)

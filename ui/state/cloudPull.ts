@@ -1,4 +1,4 @@
-import type { CloudChanges, CollabDocument } from "../../common/records/cloudDocuments.ts"
+import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { callServer } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
@@ -20,7 +20,7 @@ export async function pullDocuments(get: GetState, accountId: string): Promise<P
   // Without the list every document would look new and be made a second time.
   const library = await getBridge()?.library?.list?.()
   const vaultIds = (await getBridge()?.memory?.vaults?.())?.map(({ id }) => id) ?? []
-  const changes = await callServer<CloudChanges>("cloudChanges", cloudMarkOf(accountId))
+  const changes = await callServer("cloudChanges", cloudMarkOf(accountId))
   const mirrors: Record<string, string> = {}
 
   async function takeDocument(document: CollabDocument, entries: readonly LibraryEntry[]): Promise<boolean> {

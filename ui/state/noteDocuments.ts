@@ -68,7 +68,7 @@ export async function placeOf({ vaultId, name }: NamedNote, text: string): Promi
 async function hasDocument(name: string, vaultId: string): Promise<boolean> {
   const notes = await notedNotes()
   if (!Object.values(notes).some((note) => isCalled(note, name, vaultId))) return false
-  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
+  const { documents } = await callServer("listCloudDocs")
   return cloudNoteIn(documents, notes, name, vaultId) !== undefined
 }
 

@@ -21,7 +21,7 @@ export async function pullSharedChats(set: SetState, get: GetState): Promise<voi
   // The user's own chats come first: one that is shared and not here yet would be made a second time.
   await get().syncMyChats()
   const accountId = get().account?.id
-  const { documents = [] } = await callServer<{ documents?: readonly CollabDocument[] }>("collabChats")
+  const { documents = [] } = await callServer("collabChats")
   if (!accountId || get().account?.id !== accountId) return
   // The user's other computers are to know of a deletion before they lose their access by it.
   if (get().ui.deletedSharedDocIds.length > 0) await get().syncMyChats()
@@ -111,7 +111,7 @@ async function takeSharedChat(
   accountId: string,
 ): Promise<void> {
   // Without its content the chat would stay empty for good. The next pull tries again.
-  const whole = await quietly(callServer<CollabDocument>("collabGetDoc", document.id))
+  const whole = await quietly(callServer("collabGetDoc", document.id))
   if (typeof whole?.content !== "string" || findSharedChat(get(), document.id)) return
   if (isDeleted(get, document.id) || get().account?.id !== accountId) return
   const { content } = whole

@@ -8,8 +8,7 @@ import { quietly } from "./quietly.ts"
 const MAX_RUN_CHECKS = 8
 
 export async function listAutomations(): Promise<readonly StoredCloudRoutine[]> {
-  const answer = (await callServer("listRoutines")) as { readonly routines?: readonly StoredCloudRoutine[] } | null
-  return answer?.routines ?? []
+  return (await callServer("listRoutines"))?.routines ?? []
 }
 
 export async function workflowSchedules(
@@ -37,8 +36,7 @@ export async function workflowSchedules(
 
 async function isRunning(routineId: string): Promise<boolean> {
   const answer = await quietly(callServer("routineRuns", routineId, true))
-  const { runs = [] } = (answer ?? {}) as { readonly runs?: readonly { readonly status: string }[] }
-  return runs.some(({ status }) => status === "running" || status === "queued")
+  return (answer?.runs ?? []).some(({ status }) => status === "running" || status === "queued")
 }
 
 type Trigger = Pick<

@@ -1,5 +1,5 @@
-import type { JsonRecord } from "../../common/json.ts"
 import type { HostResult } from "../../common/records/account.ts"
+import type { DocumentApp } from "../../common/records/apps.ts"
 import { type ArgumentsOf, choice, flag, list, number, text } from "../../common/tools/schema.ts"
 import { callServer, ServerCallError } from "../account/callServer.ts"
 import { schemaTool, toolFamily } from "./schemaTool.ts"
@@ -29,7 +29,7 @@ const setUp = schemaTool({
   },
   async run(args, context: AppSpaceContext) {
     const documentId = documentNamed(args.document, context)
-    const app = await callServer<App>("appProvision", {
+    const app = await callServer("appProvision", {
       document_id: context.cloudCopyOf(documentId) ?? (await upload(documentId, context)),
       collections: args.collections ?? [],
       connectors: args.connectors ?? [],
@@ -55,7 +55,7 @@ const readData = schemaTool({
     if (!collection) return { collections: app.collections, connectors: app.connectors }
     if (key) return { record: await callServer("appGetRecord", app.id, collection, key) }
     const count = Math.min(MAX_RECORDS, Math.max(1, Math.round(limit)))
-    return callServer<JsonRecord>("appListData", app.id, collection, count, Math.max(0, Math.round(offset)))
+    return { ...(await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset)))) }
   },
 })
 
@@ -100,13 +100,6 @@ const schedule = schemaTool({
 
 export const appSpaceTools = toolFamily([setUp, readData, schedule])
 
-/** The server side of one document. */
-interface App {
-  readonly id: string
-  readonly collections: readonly string[]
-  readonly connectors: readonly string[]
-}
-
 /** Only the fields that the kind of schedule has. */
 function timesOf(args: ArgumentsOf<typeof scheduleParameters>) {
   if (args.schedule_type === "interval") {
@@ -136,11 +129,11 @@ async function upload(documentId: string, context: AppSpaceContext): Promise<str
   return copy
 }
 
-async function appOf(wanted: string, context: AppSpaceContext): Promise<App> {
+async function appOf(wanted: string, context: AppSpaceContext): Promise<DocumentApp> {
   const copy = context.cloudCopyOf(documentNamed(wanted, context))
   const app =
     copy &&
-    (await callServer<App | null>("appForDoc", copy).catch((error) => {
+    (await callServer("appForDoc", copy).catch((error) => {
       if (error instanceof ServerCallError && error.status === 404) return null
       throw error
     }))

@@ -1,5 +1,4 @@
-import { listOf, recordOf } from "../../common/json.ts"
-import type { BrainEntry, BrainKind } from "../../common/records/brain.ts"
+import type { BrainEntry, BrainExport, BrainFile, BrainKind } from "../../common/records/brain.ts"
 import { callServer } from "../account/callServer.ts"
 
 export type { BrainEntry, BrainKind }
@@ -22,17 +21,12 @@ export interface BrainFilter {
   readonly tag?: string
 }
 
-export interface BrainFile {
-  readonly path: string
-  readonly content: string
-}
-
 export async function listBrainEntries({ orgId, ...filter }: BrainFilter): Promise<readonly BrainEntry[]> {
-  return entriesOf(await callServer("brainList", { ...filter, ...(orgId && { org_id: orgId }) }))
+  return (await callServer("brainList", { ...filter, ...(orgId && { org_id: orgId }) })).entries
 }
 
 export async function searchBrain(query: string, orgId: string | null, limit: number): Promise<readonly BrainEntry[]> {
-  return entriesOf(await callServer("brainSearch", query, orgId || null, limit))
+  return (await callServer("brainSearch", query, orgId || null, limit)).entries
 }
 
 type NewEntry = Pick<BrainEntry, "kind" | "title" | "content"> &
@@ -58,9 +52,7 @@ export function updateBrainEntry(id: string, { org_id: _, ...change }: EntryChan
 
 export const deleteBrainEntry = (id: string): Promise<unknown> => callServer("brainDelete", id)
 
-export const exportBrain = (
-  orgId?: string | null,
-): Promise<{ readonly entry_count: number; readonly files: readonly BrainFile[] }> =>
+export const exportBrain = (orgId?: string | null): Promise<BrainExport> =>
   orgId ? callServer("brainExport", orgId) : callServer("brainExport")
 
 const LINK_LIFE_MS = 10_000
@@ -80,6 +72,3 @@ export function downloadBrainSkills(files: readonly BrainFile[], workspaceName: 
   link.click()
   setTimeout(() => URL.revokeObjectURL(link.href), LINK_LIFE_MS)
 }
-
-// What the server sends is agreed with it; only the list around the entries is looked into.
-const entriesOf = (answer: unknown): readonly BrainEntry[] => listOf(recordOf(answer).entries) as readonly BrainEntry[]

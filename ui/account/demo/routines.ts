@@ -22,9 +22,12 @@ function demoRoutineDefaults(partial: Partial<StoredCloudRoutine>): StoredCloudR
     enabled: true,
     ...partial,
   }
-  const next = nextRunAt(routine, routine.enabled, Date.now())
+  const now = Date.now()
+  const next = nextRunAt(routine, routine.enabled, now)
   return {
+    created_at: isoTime(now),
     ...routine,
+    updated_at: isoTime(now),
     status: routine.enabled ? "active" : "paused",
     next_run_at: next === null ? null : isoTime(next),
   }

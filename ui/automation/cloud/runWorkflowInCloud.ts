@@ -1,13 +1,6 @@
 import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
-import type {
-  CloudRoutine,
-  CloudRunProgress,
-  CloudRunStatus,
-  StoredCloudRoutine,
-  Workflow,
-  WorkflowRun,
-} from "../../../common/records/automation.ts"
+import type { CloudRoutine, CloudRunProgress, CloudRunStatus, Workflow } from "../../../common/records/automation.ts"
 import { callServer, trackEvent } from "../../account/callServer.ts"
 import { controlCloudRun, fetchRunProgress, isRunActive } from "../../account/cloudRuns.ts"
 import type { AgentLoopCallbacks, TracedCall } from "../../engine/loop/agentLoop.ts"
@@ -58,7 +51,7 @@ export async function runWorkflowInCloud(
       rows.close(false, "stopped")
       return failure(STOPPED)
     }
-    const { id } = await callServer<WorkflowRun>("runRoutine", routineId, input || null)
+    const { id } = await callServer("runRoutine", routineId, input || null)
     rows.close(true, "done")
     return await followRun(id, workflow, rows, context)
   } catch (error) {
@@ -151,8 +144,8 @@ async function upsertWorkflowRoutine(workflow: Workflow, context: AutomationCont
   const body = manualRoutinePayload(workflow, context, routineForWorkflow(automations, workflow.id))
   if (existing && runsTheSame(existing, body)) return existing.id
   const stored = existing
-    ? await callServer<StoredCloudRoutine>("updateRoutine", existing.id, body)
-    : await callServer<StoredCloudRoutine>("createRoutine", body)
+    ? await callServer("updateRoutine", existing.id, body)
+    : await callServer("createRoutine", body)
   return stored.id
 }
 

@@ -90,9 +90,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
         // Nobody has asked for the schedule that an untouched form shows.
         ...(isForRun && !isPlanned && { trigger_kind: "manual" }),
       }
-      answer = found
-        ? await callServer<StoredCloudRoutine | null>("updateRoutine", found.id, payload)
-        : await callServer<StoredCloudRoutine | null>("createRoutine", payload)
+      answer = found ? await callServer("updateRoutine", found.id, payload) : await callServer("createRoutine", payload)
       if (!answer) throw new Error("Could not save the routine.")
       const saved = answer
       flushSync(() => hold(saved))
@@ -122,9 +120,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   const setAutomationEnabled = async (enabled: boolean) => {
     if (!held || isByHand(held)) return setIsOn(enabled)
     await attempt("save", async () => {
-      const automation = enabled
-        ? await callServer<StoredCloudRoutine | null>("resumeRoutine", held.id)
-        : await pauseAll(workflow.id, held.id)
+      const automation = enabled ? await callServer("resumeRoutine", held.id) : await pauseAll(workflow.id, held.id)
       if (automation) hold(automation)
       else setIsOn(enabled)
       onActivity()
@@ -158,8 +154,6 @@ const typedInto = (key: FormKey) => useAppStore.getState().unsaved[key] as Unsav
 /** Pauses every scheduled automation of the workflow; answers the one that is shown. */
 async function pauseAll(workflowId: string, shownId: string): Promise<StoredCloudRoutine | null> {
   const ids = routinesForWorkflow(await listAutomations(), workflowId).map(({ id }) => id)
-  const paused = await Promise.all(
-    (ids.length > 0 ? ids : [shownId]).map((id) => callServer<StoredCloudRoutine | null>("pauseRoutine", id)),
-  )
+  const paused = await Promise.all((ids.length > 0 ? ids : [shownId]).map((id) => callServer("pauseRoutine", id)))
   return paused.find((automation) => automation?.id === shownId) ?? paused[0] ?? null
 }

@@ -10,7 +10,7 @@ export interface WorkflowRuns {
 }
 
 export async function routineRuns(routineId: string, active?: boolean): Promise<readonly WorkflowRun[]> {
-  const answer = await callServer<{ readonly runs?: readonly WorkflowRun[] } | null>("routineRuns", routineId, active)
+  const answer = await callServer("routineRuns", routineId, active)
   return answer?.runs ?? []
 }
 

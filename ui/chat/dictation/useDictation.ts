@@ -169,7 +169,7 @@ function recordingFormat(): string | undefined {
 async function transcribe(clip: Blob): Promise<string> {
   const audio = bytesToBase64(new Uint8Array(await clip.arrayBuffer()))
   const format = clip.type.slice("audio/".length).split(";")[0]
-  const answer = await callServer<{ readonly text?: string }>("transcribeAudio", {
+  const answer = await callServer("transcribeAudio", {
     audio,
     format,
     orgId: getRequestOrgId(),

@@ -4,12 +4,7 @@ import { bytesToBase64 } from "../../../common/base64.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { authorColor } from "../../../common/hash.ts"
 import { withUnixLineEnds } from "../../../common/lineEnds.ts"
-import type {
-  CollabPresenceEntry,
-  CollabState,
-  CollabSyncReply,
-  CollabSyncRequest,
-} from "../../../common/records/coediting.ts"
+import type { CollabPresenceEntry, CollabSyncReply, CollabSyncRequest } from "../../../common/records/coediting.ts"
 import { splicesBetween } from "../../../common/sharedText.ts"
 import { takeUpdate } from "../../../common/takeUpdate.ts"
 import { callServer, isGone } from "../../account/callServer.ts"
@@ -334,7 +329,7 @@ export class CoEditSession {
 
   /** The server has folded edits into its state that this copy lacks. */
   async #catchUp(answeredSeq: number): Promise<void> {
-    const state = await callServer<CollabState>("collabState", this.docId)
+    const state = await callServer("collabState", this.docId)
     if (!state.initialized || !state.state_b64) return
     applyState(this.doc, state.state_b64)
     applyUpdates(this.doc, state.updates)

@@ -1,6 +1,6 @@
 import * as Y from "yjs"
 import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
-import type { CollabInitReply, CollabState, CollabUpdate } from "../../../common/records/coediting.ts"
+import type { CollabUpdate } from "../../../common/records/coediting.ts"
 import { takeUpdate } from "../../../common/takeUpdate.ts"
 import { callServer } from "../../account/callServer.ts"
 import { getCollabDoc } from "../calls.ts"
@@ -12,7 +12,7 @@ export type Seed = (doc: Y.Doc, content: string) => void
 /** The shared document as it stands on the server, and the number of the last edit in it. */
 export async function joinDocument(docId: string, clientId: string, seed: Seed): Promise<{ doc: Y.Doc; seq: number }> {
   const doc = new Y.Doc()
-  const state = await callServer<CollabState>("collabState", docId)
+  const state = await callServer("collabState", docId)
   if (state.initialized) {
     applyState(doc, state.state_b64)
     applyUpdates(doc, state.updates)
@@ -20,7 +20,7 @@ export async function joinDocument(docId: string, clientId: string, seed: Seed):
   }
   const offered = firstState(seed, (await getCollabDoc(docId)).content ?? "")
   const request = { client_id: clientId, state_b64: offered }
-  const answer = await callServer<CollabInitReply>("collabInit", docId, request)
+  const answer = await callServer("collabInit", docId, request)
   // Of several copies that begin a document at once, one begins it for all.
   applyState(doc, answer.accepted ? offered : answer.state_b64)
   return { doc, seq: answer.accepted ? 0 : (answer.seq ?? 0) }

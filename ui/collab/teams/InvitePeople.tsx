@@ -1,11 +1,11 @@
 import { Copy, RotateCw, Send } from "lucide-react"
 import { useState } from "react"
+import type { OrgJoinLink, TeamRole } from "../../../common/records/teams.ts"
 import { callServer } from "../../account/callServer.ts"
 import { Button, IconButton, Notice, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { OnlyHereNotice } from "../OnlyHereNotice.tsx"
 import { RoleField } from "./RoleField.tsx"
-import type { OrgJoinLink, TeamRole } from "./teamCalls.ts"
 import type { TeamProps } from "./useTeam.ts"
 
 export function InvitePeople({ org, teams }: TeamProps) {
@@ -115,7 +115,7 @@ function EmailInvite({ org, teams }: TeamProps) {
 
   const invite = async () => {
     const email = address.trim()
-    const answer = await callServer<{ invite_url?: string } | null>("inviteOrgMember", org.id, email, role)
+    const answer = await callServer("inviteOrgMember", org.id, email, role)
     setAddress("")
     if (answer?.invite_url) setCreated({ email, url: answer.invite_url })
     await teams.loadTeamDetails()

@@ -1,6 +1,5 @@
 import { useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
-import type { Organization } from "../../../common/records/account.ts"
 import { callServer } from "../../account/callServer.ts"
 import { Button, Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -18,7 +17,7 @@ export function JoinOrCreate({ teams }: { teams: Pick<Teams, "choose" | "setStat
     setStatus({ kind: "ok", text })
   }
   async function create(name: string): Promise<void> {
-    const { id } = await callServer<Pick<Organization, "id">>("createOrg", name)
+    const { id } = await callServer("createOrg", name)
     await loadOrgs()
     choose(id)
     setStatus({ kind: "ok", text: `${name} created. Generate an invite link below to bring people in.` })

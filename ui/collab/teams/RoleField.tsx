@@ -1,7 +1,7 @@
+import type { TeamRole } from "../../../common/records/teams.ts"
 import { SelectField, type SelectOption } from "../../kit/index.ts"
 import type { SelectFieldProps } from "../../kit/SelectField.tsx"
 import { useAppStore } from "../../state/store.ts"
-import type { TeamRole } from "./teamCalls.ts"
 
 /** What a member may be. */
 export function RoleField(props: Omit<SelectFieldProps<TeamRole>, "options">) {

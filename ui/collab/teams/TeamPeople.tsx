@@ -1,12 +1,12 @@
 import { Crown, LogOut, UserMinus } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
+import type { OrgInvite, OrgMember, TeamRole } from "../../../common/records/teams.ts"
 import { callServer } from "../../account/callServer.ts"
 import { Button, IconButton, LoadingState, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
 import { RoleBadge } from "./RoleBadge.tsx"
 import { RoleField } from "./RoleField.tsx"
-import type { OrgInvite, OrgMember, TeamRole } from "./teamCalls.ts"
 import { managesTeam, type TeamProps } from "./useTeam.ts"
 
 export function TeamPeople({ org, teams }: TeamProps) {

@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { Organization, OrgPresentation } from "../../../common/records/account.ts"
+import type { OrgInvite, OrgJoinLink, OrgMember } from "../../../common/records/teams.ts"
+import { callServer } from "../../account/callServer.ts"
 import type { ConfirmDialogProps } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { getJoinLink, listInvites, listMembers, type OrgInvite, type OrgJoinLink, type OrgMember } from "./teamCalls.ts"
 
 export interface Status {
   readonly kind: "ok" | "bad"
@@ -72,11 +73,11 @@ function useDetails(org: Organization | null, setStatus: (status: Status) => voi
       setState((before) => ({ teamId, details: { ...(before.teamId === teamId && before.details), ...facts } }))
     }
     try {
-      show({ members: await listMembers(teamId), problem: false })
+      show({ members: await callServer("orgMembers", teamId), problem: false })
       // Whoever asks may have loaded the teams just before, and with them another role.
       const team = useAppStore.getState().orgs.find(({ id }) => id === teamId)
       if (!team || !managesTeam(team)) return show({ invites: [], setup: undefined })
-      const [invites, link] = await Promise.all([listInvites(teamId), getJoinLink(teamId)])
+      const [invites, link] = await Promise.all([callServer("orgInvites", teamId), callServer("orgJoinLink", teamId)])
       show({ invites, link })
       show({ setup: { presentation: await useAppStore.getState().loadOrgPresentation(teamId), load: turn } })
     } catch (error) {

@@ -1,24 +1,16 @@
 import { asText, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
 import { keysNamedIn } from "../../../common/keyReferences.ts"
+import type { DocumentApp } from "../../../common/records/apps.ts"
 import { callServer, hasServerApi, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { cloudCopies } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { DocumentKeys } from "./documentKeys.ts"
 
-/** The server side of a document: where it keeps records, and through which it asks models and acts in apps. */
-export interface DocumentApp {
-  readonly id: string
-  readonly enabled?: boolean
-  readonly collections?: readonly string[]
-  readonly connectors?: readonly string[]
-  readonly your_role?: string
-}
-
 /** Null: the document has none, or the server could not be asked. */
 export async function appForLocalDoc(docId: string): Promise<DocumentApp | null> {
   const cloudId = cloudIdForLocalDoc(docId)
-  return cloudId ? callServer<DocumentApp>("appForDoc", cloudId).catch(() => null) : null
+  return cloudId ? callServer("appForDoc", cloudId).catch(() => null) : null
 }
 
 export function cloudIdForLocalDoc(docId: string): string | undefined {
@@ -70,12 +62,7 @@ const serverCalls: Readonly<Record<string, (appId: string, args: JsonRecord) => 
     callServer("appListData", appId, textOf(collection), clampLimit(limit, 100, 500), Math.max(0, whole(offset))),
   "data.get": async (appId, { collection, key }) => {
     try {
-      const record = await callServer<{ value?: unknown } | null>(
-        "appGetRecord",
-        appId,
-        textOf(collection),
-        textOf(key),
-      )
+      const record = await callServer("appGetRecord", appId, textOf(collection), textOf(key))
       return record?.value ?? null
     } catch (error) {
       if (error instanceof ServerCallError && error.status === 404) return null

@@ -1,6 +1,7 @@
 import { useMemo } from "react"
+import type { DocumentApp } from "../../../common/records/apps.ts"
 import type { FrameAnswer } from "../../chat/artifacts/useFrameCalls.ts"
-import { appForLocalDoc, type DocumentApp, runDocAppOperation } from "./docAppOperation.ts"
+import { appForLocalDoc, runDocAppOperation } from "./docAppOperation.ts"
 import { documentKeys } from "./documentKeys.ts"
 import type { DocumentConsent } from "./useDocumentConsent.tsx"
 

@@ -1,26 +1,9 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
+import type { LearnedItem, PersonalModelStatus } from "../../../common/records/personalModel.ts"
 
-export interface LearnedItem {
-  readonly title: string
-  readonly created_at?: string
-  readonly status?: string
-  readonly source?: string
-  readonly chars?: number
-  readonly note?: string
-}
-
-/** What one of the user's own models says of itself. */
 export interface PersonalModel {
-  readonly status: {
-    readonly id?: string
-    readonly name: string
-    readonly family: string
-    readonly ready: boolean
-    readonly version: number
-    readonly items_trained: number
-    readonly items_new: number
-  }
+  readonly status: PersonalModelStatus
   readonly items: readonly LearnedItem[]
 }
 

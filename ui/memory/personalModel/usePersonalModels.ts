@@ -8,8 +8,8 @@ const NONE: readonly PersonalModel[] = []
 const families = ["vrel-1", "vrel-2"]
 
 async function readModel(family: string): Promise<PersonalModel> {
-  const status = await callServer<PersonalModel["status"]>("vrelGetModel", null, family)
-  return { status, items: await callServer<PersonalModel["items"]>("vrelListCorpus", null, family) }
+  const status = await callServer("vrelGetModel", null, family)
+  return { status, items: await callServer("vrelListCorpus", null, family) }
 }
 
 /** The user's own models; none where they are not part of the build. */

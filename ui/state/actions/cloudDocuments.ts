@@ -30,7 +30,7 @@ export interface CloudDocumentActions {
 export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => ({
   async loadCloudDocs() {
     if (!hasServerApi()) return
-    const answer = await quietly(callServer<{ documents?: readonly CollabDocument[] } | null>("listCloudDocs"))
+    const answer = await quietly(callServer("listCloudDocs"))
     const cloudDocs = answer?.documents ?? get().cloudDocs
     set({ cloudDocs, cloudNotes: await loadCloudNotes(get, cloudDocs) })
   },
@@ -82,7 +82,7 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
     return inCloudTurn(async () => {
       const pulledMeanwhile = known()
       if (pulledMeanwhile) return note(pulledMeanwhile)
-      const whole = await callServer<CollabDocument>("collabGetDoc", document.id)
+      const whole = await callServer("collabGetDoc", document.id)
       const saved = await addMirror(get, { ...document, content: whole?.content ?? "" })
       await get().loadLibrary()
       return note(saved, document.my_role !== "owner")
@@ -126,14 +126,14 @@ async function upload(get: GetState, entry: LibraryEntry): Promise<void> {
   const content = await quietly(getBridge()?.library?.read?.(entry.id))
   // An unread document would replace its good copy on the server by nothing.
   if (typeof content !== "string" || !fitsKind(entry.kind, content)) throw new Error("The document could not be read.")
-  const { documents } = await callServer<{ documents: readonly CollabDocument[] }>("listCloudDocs")
+  const { documents } = await callServer("listCloudDocs")
   const known = cloudCopies(documents, get().ui.cloudMirrors).get(entry.id)
   if (known) {
-    const whole = await callServer<CollabDocument>("collabGetDoc", known.id)
+    const whole = await callServer("collabGetDoc", known.id)
     await exchangeMirror(get, whole, entry, { publishes: true })
     return
   }
-  const stored = await callServer<CollabDocument>("upsertCloudDoc", {
+  const stored = await callServer("upsertCloudDoc", {
     kind: "library",
     local_id: entry.id,
     title: entry.title,
@@ -147,7 +147,7 @@ async function upload(get: GetState, entry: LibraryEntry): Promise<void> {
 
 async function publish(document: CloudDocumentInput): Promise<HostResult<{ id: string }>> {
   try {
-    const stored = await callServer<CollabDocument>("upsertCloudDoc", document)
+    const stored = await callServer("upsertCloudDoc", document)
     return { ok: true, id: stored.id }
   } catch (error) {
     return { ok: false, error: messageOf(error) }

@@ -126,7 +126,7 @@ async function documentFolder(docId: string, kind: DocKind | undefined): Promise
 /** The cloud copy of a deleted document stays, but it must not go on paying for work that nobody can see or stop. */
 async function stopSchedule(cloudId: string): Promise<boolean> {
   try {
-    const app = await callServer<{ id: string }>("appForDoc", cloudId)
+    const app = await callServer("appForDoc", cloudId)
     await callServer("appClearHandler", app.id)
     return true
   } catch (error) {

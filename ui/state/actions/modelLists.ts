@@ -1,6 +1,5 @@
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
-import type { StandIns } from "../../../common/records/localServer.ts"
 import { DEFAULT_MERGE_MODEL, modelsOfStep, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
 import { callServer } from "../../account/callServer.ts"
 import { serverOffersOf } from "../../account/serverOffers.ts"
@@ -57,7 +56,7 @@ export const modelListActions: Slice<ModelListActions> = (set, get) => {
 
     async refreshServerOffers() {
       const turn = ++asked
-      const offers = await quietly(callServer<{ models?: boolean; stand_ins?: StandIns | null }>("serverCapabilities"))
+      const offers = await quietly(callServer("serverCapabilities"))
       if (!offers || (turn !== asked && get().serverHasModels !== null)) return
       set({
         serverHasModels: offers.models !== false,

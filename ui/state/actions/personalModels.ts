@@ -1,6 +1,6 @@
 import { FEATURES } from "../../../common/features.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
-import type { ImprovementReport, PersonalModelRecord } from "../../../common/records/personalModel.ts"
+import type { PersonalModelRecord } from "../../../common/records/personalModel.ts"
 import { callServer } from "../../account/callServer.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { getRequestOrgId } from "../../models/requestOrg.ts"
@@ -21,12 +21,12 @@ export const personalModelActions: Slice<PersonalModelActions> = (set, get) => (
   async refreshVrel() {
     if (!FEATURES.vrel || !get().account) return
     const orgId = getRequestOrgId() ?? null
-    const models = await quietly(callServer<readonly PersonalModelRecord[]>("vrelListModels", orgId))
+    const models = await quietly(callServer("vrelListModels", orgId))
     if (!models) return
     const families = [...new Set(models.map(({ family }) => family))]
     const reports = await Promise.all(
       families.map(async (family) => {
-        const report = await quietly(callServer<ImprovementReport | null>("vrelSleepReport", orgId, family))
+        const report = await quietly(callServer("vrelSleepReport", orgId, family))
         return report ? [[family, report] as const] : []
       }),
     )

@@ -1,6 +1,6 @@
 import { nanoid } from "nanoid"
 import type { HostResult } from "../../../common/records/account.ts"
-import type { CloudDocumentInput, CollabDocument, ShareRole } from "../../../common/records/cloudDocuments.ts"
+import type { CloudDocumentInput, ShareRole } from "../../../common/records/cloudDocuments.ts"
 import type { ChatGroup } from "../../../common/records/workspace.ts"
 import { callServer, hasServerApi } from "../../account/callServer.ts"
 import { changeChat } from "../changes.ts"
@@ -72,7 +72,7 @@ export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
     if (docId) return { ok: true, docId }
     if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
     const stored = await answered(
-      callServer<CollabDocument>("upsertCloudDoc", {
+      callServer("upsertCloudDoc", {
         kind: "chat",
         // Under its own id it would be the document from before, with the people who were in it.
         local_id: chat.sharingEnded || chat.sharedDocId ? nanoid(8) : chatId,
@@ -92,7 +92,7 @@ export const sharedChatActions: Slice<SharedChatActions> = (set, get) => ({
     if (!code) return { ok: false, error: "Paste the link or code first." }
     if (!hasServerApi()) return { ok: false, error: "Not running in the desktop app." }
     const redeemed = await answered(
-      callServer<CollabDocument>("collabRedeemLink", code).then((document) => ({ ok: true, document }) as const),
+      callServer("collabRedeemLink", code).then((document) => ({ ok: true, document }) as const),
     )
     if (!redeemed?.ok) return { ok: false, error: redeemed?.error ?? "" }
     const { id, title, doc_kind } = redeemed.document

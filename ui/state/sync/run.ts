@@ -46,7 +46,7 @@ async function runRounds(set: SetState, get: GetState, era: number): Promise<voi
     const sent = await buildChatSyncOps(get, isUpToDate)
     if (syncEra() !== era) return
     const request = { ops: sent.map(({ op }) => op), since_seq: currentSyncCursor().cursor }
-    const answer = (await callServer("chatsSync", request)) as ChatSyncAnswer
+    const answer = await callServer("chatsSync", request)
     const changes = await readChanges(sent, answer)
     // Meanwhile the user may have signed out: what another account's server says counts for nothing.
     if (syncEra() !== era) return

@@ -1,6 +1,6 @@
 import type { ToolSchema } from "../records/models.ts"
 import type { ToolMeta, ToolResult } from "../records/tools.ts"
-import { request, shapedRequest } from "./kinds.ts"
+import { message, request, shapedRequest } from "./kinds.ts"
 
 export interface ToolInvocation {
   readonly name: string
@@ -19,6 +19,8 @@ export const tools = {
     (name: string, args?: Readonly<Record<string, unknown>>, root?: string | null, meta?: ToolMeta) => ToolResult,
     [invocation: ToolInvocation]
   >((name, args, root, meta) => [{ name, args, root, meta }]),
+  /** Ends the commands that this caller waits for. Those in the background go on, as do all other tools. */
+  stopTools: message<[caller: string]>(),
   /**
    * Where each path, read from the folder, leads once all links are followed; null when that cannot be told. Rejects when
    * the drive of one of them does not answer, unless it is among the `others`, whose places follow.

@@ -2,7 +2,7 @@
 export function createStops() {
   const running = new Map<AbortController, string>()
   return {
-    /** Hands the work a signal that tells when it may begin no further step. */
+    /** Hands the work a signal that tells when it is to end, or to begin no further step. */
     async during<Answer>(caller: string, work: (signal: AbortSignal) => Promise<Answer>): Promise<Answer> {
       const stop = new AbortController()
       running.set(stop, caller)

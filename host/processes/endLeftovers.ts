@@ -1,4 +1,4 @@
 // A program of its own, which endAfterHost.ts runs when the host has gone without ending what it had started.
-import { endProcessTree } from "./processTree.ts"
+import { endLeftover } from "./processTree.ts"
 
-await Promise.all(process.argv.slice(2).map((pid) => endProcessTree(Number(pid), 500)))
+await Promise.all(process.argv.slice(2).map((number) => endLeftover(Number(number))))

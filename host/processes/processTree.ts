@@ -12,6 +12,8 @@ const CHECK_MS = 5000
 
 /** Programs that were started and may still run, or have left programs behind. */
 const running = new Set<number>()
+/** Those of them that have ended, and whose programs may outlive the application. */
+const left = new Set<number>()
 
 /**
  * Starts a program that ends with everything it starts: by `endProcessTree`, or at the latest by `endAllProcesses` when
@@ -32,9 +34,19 @@ export async function startProcess(
     : startProgram(program, args, { ...options, windowsHide: true, detached: !isWindows }))
   const { pid } = child
   running.add(pid)
-  endAfterHost(running)
+  nameLeftovers()
   child.once("exit", () => forgetWhenGone(pid))
   return child
+}
+
+/** Ends the program and all that it has started as Ctrl+C does, and after a moment in the usual way what is left. */
+export async function interruptProcessTree(pid: number): Promise<void> {
+  if (isWindows) return endProcessTree(pid)
+  const family = [pid, ...(await descendantsOf(pid))]
+  // Each is asked once: many programs take a second signal for impatience, and no longer save.
+  send(-pid, "SIGINT")
+  await haveEnded(family, GRACE_MS)
+  await endFamily(pid, family, GRACE_MS)
 }
 
 /** Asks the program and all that it has started to end, and ends after a moment what is still there. */
@@ -44,16 +56,43 @@ export async function endProcessTree(pid: number, graceMs = GRACE_MS): Promise<v
     await once(await startProgram("taskkill", ["/pid", String(pid), "/t", "/f"], options), "exit")
     return
   }
-  const family = [pid, ...(await descendantsOf(pid))]
+  await endFamily(pid, [pid, ...(await descendantsOf(pid))], graceMs)
+}
+
+async function endFamily(pid: number, family: readonly number[], graceMs: number): Promise<void> {
   signalAll(family, "SIGTERM")
-  for (const end = Date.now() + graceMs; Date.now() < end && family.some(isAlive); ) await wait(50)
+  await haveEnded(family, graceMs)
   // Those that were asked to end may have started others meanwhile.
   signalAll(new Set([...family, ...(await descendantsOf(pid))]), "SIGKILL")
   forget(pid)
 }
 
+async function haveEnded(family: readonly number[], limitMs: number): Promise<void> {
+  for (const end = Date.now() + limitMs; Date.now() < end && family.some(isAlive); ) await wait(50)
+}
+
+/**
+ * What this program has left behind when it ended gets no more than a hangup at quit, as when a terminal closes: what was
+ * started with `nohup` goes on.
+ */
+export function hangUpAtQuit(pid: number): void {
+  if (isWindows || !running.has(pid)) return
+  left.add(pid)
+  nameLeftovers()
+}
+
 export async function endAllProcesses(): Promise<void> {
-  await Promise.all([...running].map((pid) => endProcessTree(pid, 500)))
+  await Promise.all(leftovers().map(endLeftover))
+}
+
+/** A negative number, as `kill` takes it for a group, is that of a program whose leftovers get a hangup. */
+const leftovers = (): readonly number[] => [...running].map((pid) => (left.has(pid) ? -pid : pid))
+
+const nameLeftovers = (): void => endAfterHost(leftovers())
+
+export async function endLeftover(number: number): Promise<void> {
+  if (number < 0) send(number, "SIGHUP")
+  else await endProcessTree(number, 500)
 }
 
 /** A program may leave others behind in its group, such as a server that was started with "&". */
@@ -63,19 +102,22 @@ function forgetWhenGone(pid: number): void {
 }
 
 function forget(pid: number): void {
-  if (running.delete(pid)) endAfterHost(running)
+  left.delete(pid)
+  if (running.delete(pid)) nameLeftovers()
 }
 
 function signalAll(pids: Iterable<number>, signal: NodeJS.Signals): void {
   for (const pid of pids) {
     // Its whole group where it leads one, which also reaches children whose parent has ended.
-    for (const target of [-pid, pid]) {
-      try {
-        process.kill(target, signal)
-      } catch {
-        // It has ended, or leads no group.
-      }
-    }
+    for (const target of [-pid, pid]) send(target, signal)
+  }
+}
+
+function send(target: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(target, signal)
+  } catch {
+    // It has ended, or leads no group.
   }
 }
 

@@ -6,10 +6,14 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { promisify } from "node:util"
 import { runProgram } from "../processes/runProgram.ts"
+import { startProgram } from "../processes/startProgram.ts"
+
+/** Reads the pipe until all have ended that print into it. It opens both ends first, so that it waits for nobody. */
+const READ_ON = 'exec 3<>"$1" 4<"$1" 3>&-; rm "$1"; exec cat <&4 >/dev/null'
 
 /**
  * A pipe for what a command prints. Node.js gives its children sockets, which scripts cannot open as `/dev/stderr`. It
- * ends when `release` was called and nobody else has it open.
+ * ends when `release` was called and nobody else has it open. Then one of the other two takes it away.
  */
 export async function openCommandPipe() {
   const path = join(tmpdir(), `pelmora-pipe-${randomUUID()}`)
@@ -21,6 +25,16 @@ export async function openCommandPipe() {
   return {
     path,
     output: new Socket({ fd, readable: true, writable: false }),
-    release: () => Promise.all([end.close(), unlink(path)]),
+    release: () => end.close(),
+    remove: () => unlink(path),
+    /** A server that was left behind would end at its next line, when nobody reads it after the application has quit. */
+    async leave(): Promise<void> {
+      const reader = await startProgram("/bin/sh", ["-c", READ_ON, "sh", path], {
+        cwd: "/",
+        detached: true,
+        stdio: "ignore",
+      })
+      reader.unref()
+    },
   }
 }

@@ -20,11 +20,14 @@ export function setSearchPath(ask: () => Promise<string>): void {
 /** As one text, in the system's form. */
 export const programFolders = (): Promise<string> => searchPath()
 
+const NAMES_EDITOR = /\b(?:GIT_)?EDITOR=|\bVISUAL=|\bcore\.editor\b/
+
 /**
  * The environment of one command: the host's, over it the saved keys but for those `without`, and the search path that
  * finds users' programs.
  */
 export function commandEnvironment(
+  command: string,
   searchPath: string,
   own: Variables = process.env,
   without: readonly string[] = [],
@@ -33,6 +36,8 @@ export function commandEnvironment(
   const saved = Object.entries(savedKeys()).filter(([name]) => !without.includes(name))
   for (const [name, value] of [...Object.entries(own), ...saved]) put(environment, name, value)
   put(environment, "PATH", searchPath)
+  // Nobody sees the editor that Git would open, and wait for. This one leaves the text as it is.
+  if (!NAMES_EDITOR.test(command)) put(environment, "GIT_EDITOR", "true")
   return environment
 }
 

@@ -4,6 +4,7 @@
  */
 import { join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
+import { createStops } from "../bridge/stops.ts"
 import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
 import { type Secret, secretsOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { getCredentials } from "../credentials/index.ts"
@@ -114,7 +115,13 @@ export function register(host: Host): void {
   setSearchPath(() => userSearchPath(host))
   setOcrModelFolder(join(host.shell.paths.app(), "tessdata"))
   host.handle("toolSchemas", toolSchemas)
-  host.handle("invokeTool", (call) => dispatchTool({ ...call, allowOutside: true }))
+  const stops = createStops()
+  host.handle("invokeTool", (call) =>
+    stops.during(call.meta?.subAgentId ?? call.meta?.chatId ?? "", (stop) =>
+      dispatchTool({ ...call, allowOutside: true, stop }),
+    ),
+  )
+  host.listen("stopTools", stops.stop)
   host.handle("realPlaces", (root, paths, others = []) =>
     Promise.all([
       ...paths.map((path) => placeOf(root, path)),

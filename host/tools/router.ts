@@ -21,6 +21,7 @@ export interface ToolCall {
   readonly meta?: ToolMeta | undefined
   /** File tools and commands may leave the working folder. */
   readonly allowOutside?: boolean
+  readonly stop?: AbortSignal
 }
 
 /** Tools that another area answers, found by their names and never by the working folder. */
@@ -52,7 +53,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
   const redact = (text: string) => withoutSecrets(text, secrets())
   const toolByName = new Map(tools.map((tool) => [tool.schema.function.name, tool]))
 
-  const answer = async ({ name, args, root, meta, allowOutside }: ToolCall): Promise<ToolResult> => {
+  const answer = async ({ name, args, root, meta, allowOutside, stop }: ToolCall): Promise<ToolResult> => {
     if (withheld.includes(name)) return failed(`The tool ${name} is not available in this build.`)
     const family = families.find((one) => one.answers(name))
     const tool = family ? undefined : toolByName.get(name)
@@ -83,7 +84,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     if (!tool) return failed(`Unknown tool: ${name}`)
     try {
       const folder = readOnly ?? new WorkingFolder(root ?? "", allowOutside === true)
-      const context = { folder, meta: meta ?? {}, onlyReads: isInLibrary || readOnly !== undefined, secrets }
+      const context = { folder, meta: meta ?? {}, onlyReads: isInLibrary || readOnly !== undefined, secrets, stop }
       const run = () => tool.run(readArguments(tool.schema, args ?? {}), context)
       const places = tool.anywhere
         ? []

@@ -1,6 +1,7 @@
-import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs"
+import { existsSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, afterEach, assert, describe, expect, test, vi } from "vitest"
 import { isRunning } from "../../test/isRunning.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
@@ -11,8 +12,8 @@ import { runShell } from "./shell.ts"
 const root = realpathSync(mkdtempSync(join(tmpdir(), "pelmora-test-")))
 afterAll(() => rmSync(root, { recursive: true }))
 
-const run = async (args: Record<string, unknown>) =>
-  String(await runShell.run(args, { folder: new WorkingFolder(root, true), meta: {}, secrets: () => [] }))
+const run = async (args: Record<string, unknown>, stop?: AbortSignal) =>
+  String(await runShell.run(args, { folder: new WorkingFolder(root, true), meta: {}, secrets: () => [], stop }))
 
 test.each([
   ["pwd", `${root}\n`],
@@ -21,6 +22,7 @@ test.each([
   ["printf a; exit 1", "a\n[exit code 1]"],
   ["set -e; echo a > /dev/stderr; cat /dev/null > /dev/stdout; echo b", "a\nb\n"],
   ["kill -9 $$", "(no output)\n[exit code 137]"],
+  ["for i in {1..3}; do printf $i; done; false &>/dev/null || echo no", "123no\n"],
   ["echo 'it''s \"fine\"'\necho $((1 + 1))", 'its "fine"\n2\n'],
 ])("%s", async (command, answer) => assert.equal(await run({ command }), answer))
 
@@ -45,13 +47,31 @@ describe("a command that is ended", () => {
     assert.deepEqual(pids.filter(isRunning), [])
   })
 
-  test("is ended at quit, when it runs in the background or has left a server behind", async () => {
-    const left = Number(await run({ command: "sleep 60 & echo $!" }))
-    const background = JSON.parse(await run({ command: "echo ready; exec sleep 60", background: true }))
-    assert.deepEqual([background.ok, isRunning(background.pid), isRunning(left)], [true, true, true])
-    await vi.waitFor(() => assert.equal(readFileSync(background.log, "utf8"), "ready\n"))
+  test("by the user gets Ctrl+C once, can save, and leaves nothing behind", async () => {
+    const stop = new AbortController()
+    const saving = `node -e 'process.on("SIGINT", () => { console.log("saved"); process.exit() }); setInterval(() => {}, 9); console.log(process.pid)'`
+    const answer = run({ command: `touch begun; sleep 60 & echo $!; ${saving}; wait` }, stop.signal)
+    await vi.waitFor(() => assert.isTrue(existsSync(join(root, "begun"))))
+    await wait(1000)
+    stop.abort()
+    const [left, saved, ...rest] = (await answer).split("\n")
+    assert.deepEqual(rest, ["saved", "[stopped by the user, with all that it had started]"])
+    assert.deepEqual([left, saved].map(Number).filter(isRunning), [])
+  })
+
+  test("is ended at quit, when it runs in the background or has left something behind without nohup", async () => {
+    const [left, kept] = (
+      await run({ command: "sleep 60 & echo $!; nohup sh -c 'while sleep 0.1; do echo on; done' & echo $!" })
+    )
+      .split("\n")
+      .map(Number)
+    const background = JSON.parse(await run({ command: "echo ready; exec nohup sleep 60", background: true }))
+    assert.deepEqual([background.ok, isRunning(background.pid), isRunning(left!)], [true, true, true])
+    await vi.waitFor(() => assert.match(readFileSync(background.log, "utf8"), /^ready\n/))
     await endAllProcesses()
-    assert.deepEqual([isRunning(background.pid), isRunning(left)], [false, false])
+    await vi.waitFor(() => assert.deepEqual([isRunning(background.pid), isRunning(left!)], [false, false]))
+    assert.isTrue(isRunning(kept!))
+    process.kill(kept!)
     rmSync(background.log)
   })
 })
@@ -106,7 +126,7 @@ describe("saved keys", () => {
   test("are set for each command, over what the host has", async () => {
     setEnvKeyProvider(() => ({ SHOP_KEY: "s3cret", HOME: "/keys" }))
     assert.equal(await run({ command: "echo $SHOP_KEY $HOME" }), "s3cret /keys\n")
-    assert.equal(commandEnvironment("/bin", { PATH: "/usr/bin", HOME: "/a" }).PATH, "/bin")
+    assert.equal(commandEnvironment("", "/bin", { PATH: "/usr/bin", HOME: "/a" }).PATH, "/bin")
   })
 
   test("leave to the project's .env file what it sets, and say so when that is missed", async () => {

@@ -3,12 +3,13 @@ import { once } from "node:events"
 import { type FileHandle, open, stat } from "node:fs/promises"
 import type { Socket } from "node:net"
 import { constants, tmpdir } from "node:os"
-import { join } from "node:path"
+import { delimiter, join } from "node:path"
 import { finished } from "node:stream/promises"
 import { setTimeout as wait } from "node:timers/promises"
 import { flag, number, text } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
-import { endProcessTree, startProcess } from "../processes/processTree.ts"
+import { findProgram } from "../processes/findProgram.ts"
+import { endProcessTree, hangUpAtQuit, interruptProcessTree, startProcess } from "../processes/processTree.ts"
 import type { Program, ProgramOptions } from "../processes/startProgram.ts"
 import { CommandOutput } from "./commandOutput.ts"
 import { openCommandPipe } from "./commandPipe.ts"
@@ -20,6 +21,7 @@ import { hostTool } from "./tool.ts"
 const isWindows = process.platform === "win32"
 const DEFAULT_SECONDS = 120
 const MAX_SECONDS = 600
+const STOPPED_BY_USER = "[stopped by the user, with all that it had started]"
 /** How long a server gets to say something before the model goes on. */
 const BACKGROUND_LOOK_MS = 2000
 const FIRST_OUTPUT_LENGTH = 100_000
@@ -39,15 +41,15 @@ export const runShell = hostTool({
     timeout_s: number(`Seconds until the command is ended. Default ${DEFAULT_SECONDS}, at most ${MAX_SECONDS}.`),
     background: flag("Go on after two seconds and leave the command running until Pelmora quits."),
   },
-  async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder, meta, secrets }) {
+  async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder, meta, secrets, stop }) {
     const place = await folder.checkedPath(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
     const left = await leftToProject(command, place, folder.root)
     const leftNames = left.map(({ name }) => name)
-    const env = commandEnvironment(await programFolders(), process.env, leftNames)
+    const env = commandEnvironment(command, await programFolders(), process.env, leftNames)
     const run: Run = { command, cwd: place, env, left, secrets: secrets(), noteEnd: noteCommand({ meta }, command) }
-    return background ? runInBackground(run) : runToEnd(run, Math.min(MAX_SECONDS, Math.max(1, timeout_s)))
+    return background ? runInBackground(run) : runToEnd(run, Math.min(MAX_SECONDS, Math.max(1, timeout_s)), stop)
   },
 })
 
@@ -61,23 +63,35 @@ interface Run {
   readonly noteEnd: ReturnType<typeof noteCommand>
 }
 
-async function runToEnd({ command, cwd, env, left, secrets, noteEnd }: Run, seconds: number): Promise<string> {
+async function runToEnd(
+  { command, cwd, env, left, secrets, noteEnd }: Run,
+  seconds: number,
+  stop?: AbortSignal,
+): Promise<string> {
   const output = new CommandOutput(secrets)
-  const { child, streams } = await startShell(command, { cwd, env })
+  const { child, streams, pipe } = await startShell(command, { cwd, env })
   for (const stream of streams) stream.on("data", output.writer())
 
-  let ended: Promise<void> | undefined
+  let cut: { readonly line: string; readonly done: Promise<void> } | undefined
   const limit = setTimeout(() => {
-    ended = endProcessTree(child.pid)
+    cut ??= { line: `[stopped after ${seconds} s]`, done: endProcessTree(child.pid) }
   }, seconds * 1000)
+  const interrupt = () => {
+    cut ??= { line: STOPPED_BY_USER, done: interruptProcessTree(child.pid) }
+  }
+  if (stop?.aborted) interrupt()
+  else stop?.addEventListener("abort", interrupt)
   const code = await exitOf(child)
   clearTimeout(limit)
-  await ended
+  stop?.removeEventListener("abort", interrupt)
+  await cut?.done
+  hangUpAtQuit(child.pid)
   const read = Promise.allSettled(streams.map((stream) => finished(stream)))
-  await Promise.race([read, wait(LAST_OUTPUT_MS)])
+  const isLeftOpen = await Promise.race([read.then(() => false), wait(LAST_OUTPUT_MS, true)])
   for (const stream of streams) stream.unref()
+  await (isLeftOpen ? pipe?.leave() : pipe?.remove())
   noteEnd(code)
-  const lastLine = ended ? `[stopped after ${seconds} s]` : code === 0 ? "" : `[exit code ${code}]`
+  const lastLine = cut?.line ?? (code === 0 ? "" : `[exit code ${code}]`)
   const said = String(output)
   const added = [lastLine && noteOnLeft(left, said), lastLine].filter(Boolean).join("\n")
   return `${said || "(no output)"}${added && !said.endsWith("\n") ? "\n" : ""}${added}`
@@ -138,27 +152,41 @@ function endWithShell(shell: Program): void {
 
 async function startShellInBackground(command: string, place: ProgramOptions, log: string, { fd }: FileHandle) {
   if (isWindows) return startWindowsShell(command, { ...place, stdio: ["ignore", fd, fd, "pipe"] })
-  const line = `${TO_LOG}; ${WITNESS}; exec /bin/sh -c "$1"`
+  const line = `${TO_LOG}; ${WITNESS}; exec "$3" -c "$1"`
   const options: ProgramOptions = { ...place, stdio: ["ignore", "ignore", "ignore", "pipe"] }
-  return startProcess("/bin/sh", ["-c", line, "sh", command, log], options)
+  return startProcess("/bin/sh", ["-c", line, "sh", command, log, await shellFor(place)], options)
 }
 
-/** `streams` are what it prints. */
-async function startShell(command: string, place: ProgramOptions) {
+interface StartedShell {
+  readonly child: Program
+  /** What it prints. */
+  readonly streams: readonly Socket[]
+  readonly pipe?: Awaited<ReturnType<typeof openCommandPipe>>
+}
+
+async function startShell(command: string, place: ProgramOptions): Promise<StartedShell> {
   if (isWindows) {
     const child = await startWindowsShell(command, { ...place, stdio: ["ignore", "pipe", "pipe"] })
     return { child, streams: [child.stdout, child.stderr] as Socket[] }
   }
+  const shell = await shellFor(place)
   // Both streams go through one pipe, so that their lines stay in order.
-  const { path, output, release } = await openCommandPipe()
-  const args = ["-c", 'exec >"$2" 2>&1; exec /bin/sh -c "$1"', "sh", command, path]
+  const pipe = await openCommandPipe()
+  const args = ["-c", 'exec >"$2" 2>&1; exec "$3" -c "$1"', "sh", command, pipe.path, shell]
   const child = await startProcess("/bin/sh", args, { ...place, stdio: "ignore" }).catch(async (error) => {
-    await release()
+    await Promise.all([pipe.release(), pipe.remove()])
     throw error
   })
-  child.once("exit", () => void release())
-  return { child, streams: [output] }
+  child.once("exit", () => void pipe.release())
+  return { child, streams: [pipe.output], pipe }
 }
+
+/**
+ * What runs every command line of a model. Models write for bash. Others take part of that for something else without an
+ * error: `{1..10}` for one word, `&>` for a command in the background.
+ */
+const shellFor = async ({ env }: ProgramOptions): Promise<string> =>
+  (await findProgram("bash", ["/bin", ...(env?.PATH ?? "").split(delimiter)])) ?? "/bin/sh"
 
 function startWindowsShell(command: string, options: ProgramOptions): Promise<Program> {
   // Without this the console answers in the letters of an old code page.

@@ -16,6 +16,8 @@ export interface ToolContext {
    * answer the router hides them once more.
    */
   secrets(): readonly Secret[]
+  /** Aborted when the user stops whoever has called. Only a tool that can be cut off without harm heeds it. */
+  readonly stop?: AbortSignal | undefined
 }
 
 interface ToolAnswer {

@@ -1,10 +1,12 @@
 import { Play, Square, X } from "lucide-react"
+import { nanoid } from "nanoid"
 import { useInsertionEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { MarkdownView, ToolStepList } from "../../chat/index.ts"
 import { Button, cx, IconButton } from "../../kit/index.ts"
+import { stopSteps } from "../../state/stopSteps.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
@@ -97,15 +99,18 @@ function useTestRun(workflow: Workflow, folder: string) {
   const [result, setResult] = useState<TestResult | null>(null)
   const [isRunning, setIsRunning] = useState(false)
   const isStopped = useRef(false)
+  const [caller] = useState(() => `test_${nanoid(8)}`)
   const stop = () => {
     isStopped.current = true
+    stopSteps(caller)
   }
   // Other effects also end while the editor is only hidden, as it is behind the Routines tab.
   useInsertionEffect(
     () => () => {
       isStopped.current = true
+      stopSteps(caller)
     },
-    [],
+    [caller],
   )
 
   const run = async (input: string) => {
@@ -116,6 +121,7 @@ function useTestRun(workflow: Workflow, folder: string) {
     try {
       const { ok, output, file, error } = await runWorkflowLocally(workflow, input, {
         folder,
+        meta: { subAgentId: caller },
         callbacks: {
           onToolBegin: (call) => setTrace((steps) => withBegun(steps, call)),
           onToolEnd: ({ id }, result, isDone) => setTrace((steps) => withEnded(steps, id, result, isDone)),

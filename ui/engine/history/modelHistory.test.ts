@@ -161,6 +161,8 @@ test("many calls fit into one line", () => {
     toolStepsMarker({ steps: [step("run_shell", "Run command · sleep…")] }),
     "[Ran 1 tool call: Run command · sleep… (1 cut off or still running)]",
   )
+  const ended = { ...step("run_shell", "Run command · fit"), output: "", ending: "stopped by the user" }
+  assert.equal(toolStepsMarker({ steps: [ended] }), "[Ran 1 tool call: Run command · fit (1 stopped by the user)]")
 })
 
 test("the working set names each thing once, and no failures", () => {

@@ -13,6 +13,8 @@ interface StepGroup {
   readonly hint: string
   steps: number
   failed: number
+  /** Commands that the user's stop has ended. */
+  stopped: number
   /** Begun, and without a result: a stop or a quit came first. */
   cutOff: number
 }
@@ -24,9 +26,10 @@ export function toolStepsMarker(segment: Pick<SegmentOf<"tools">, "steps">): str
   const groups = new Map<string, StepGroup>()
   for (const step of steps) {
     const { key, hint } = labelParts(step)
-    const group = groups.get(key) ?? { key, hint, steps: 0, failed: 0, cutOff: 0 }
+    const group = groups.get(key) ?? { key, hint, steps: 0, failed: 0, stopped: 0, cutOff: 0 }
     group.steps++
     if (step.status === "error") group.failed++
+    else if (step.ending?.startsWith("stopped by")) group.stopped++
     else if (step.output === undefined) group.cutOff++
     groups.set(key, group)
   }
@@ -37,8 +40,13 @@ export function toolStepsMarker(segment: Pick<SegmentOf<"tools">, "steps">): str
   return traceNotes.ranTools(steps.length, agents ? `${calls}, ${countOf(agents, "sub-agent")}` : calls)
 }
 
-function groupText({ key, hint, steps, failed, cutOff }: StepGroup): string {
-  const failures = `${failed ? ` (${failed} failed)` : ""}${cutOff ? ` (${cutOff} cut off or still running)` : ""}`
+function groupText({ key, hint, steps, failed, stopped, cutOff }: StepGroup): string {
+  const ends = [
+    [failed, "failed"],
+    [stopped, "stopped by the user"],
+    [cutOff, "cut off or still running"],
+  ] as const
+  const failures = ends.map(([count, end]) => (count ? ` (${count} ${end})` : "")).join("")
   if (steps > 1) return `${key} ×${steps}${failures}`
   const shown = hint.length > MARKER_HINT_CHARS ? `${hint.slice(0, MARKER_HINT_CHARS).trimEnd()}…` : hint
   return `${key}${shown && ` · ${shown}`}${failures}`

@@ -12,7 +12,7 @@ import type { Reply } from "./reply.ts"
 const OUTPUT_CHARS = 4000
 
 /** The last line that the host adds to the output of a command. */
-const COMMAND_ENDING = /\[((?:exit code|stopped after) [^\]\n]+)\]$/
+const COMMAND_ENDING = /\[((?:exit code|stopped (?:after|by)) [^\],\n]+)[^\]\n]*\]$/
 
 // Their cards stand for them.
 const CARD_TOOLS: readonly string[] = ["ask_user", "suggest_task", "plan", "request_sign_in"]

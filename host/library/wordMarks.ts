@@ -1,5 +1,5 @@
 import { numbersOf } from "../office/word/numbers.ts"
-import { DOC_PART, openPackage, PackageTexts } from "../office/word/package.ts"
+import { openPackage, PackageTexts } from "../office/word/package.ts"
 import { type Paragraph, parsePart } from "../office/word/paragraphs.ts"
 import { applySplices } from "../office/word/splices.ts"
 import { xmlEncode } from "../office/xml.ts"
@@ -26,7 +26,7 @@ export function withMarks(document: Buffer): Buffer {
       return { start: at, end: at, text }
     })
   })
-  texts.write(DOC_PART, applySplices(pack.xml, splices))
+  texts.write(pack.main, applySplices(pack.xml, splices))
   return texts.pack()
 }
 

@@ -12,6 +12,7 @@ import { lossOf, withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool, type ToolContext } from "./tool.ts"
 
 const WORD = "Word document"
+const isTemplate = (path: string): boolean => /\.dotx$/i.test(path)
 const CHECK = "Any warning in `check` is a defect to fix."
 
 export type OfficeCalls = Pick<OfficeThread, "call">
@@ -29,7 +30,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     },
     async run({ path, offset, limit }, context) {
       const { folder, secrets } = context
-      requireExt(folder.path(path), ".docx", "read_docx")
+      if (!isTemplate(path)) requireExt(folder.path(path), ".docx", "read_docx")
       await using file = await folder.openFile(path, WORD)
       const version = await versionOf(file)
       const text = await thread.call("readDocx", [file.fd, { offset, limit, secrets: secrets() }], limitFor(path))
@@ -68,6 +69,8 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     },
     run({ path, edits, track_changes, author }, context) {
       const { folder } = context
+      if (isTemplate(path))
+        throw new Error(`${path} is a template, which stays as it is. Copy it to a .docx file and edit that.`)
       const place = requireExt(folder.path(path), ".docx", "edit_docx")
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, WORD)

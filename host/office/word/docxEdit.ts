@@ -13,7 +13,7 @@ import {
 } from "./draft.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
 import { numbersOf } from "./numbers.ts"
-import { AUX_PART_RE, DOC_PART, openPackage, PackageTexts } from "./package.ts"
+import { openPackage, PackageTexts } from "./package.ts"
 import { parsePart, SECTION_END } from "./paragraphs.ts"
 import { planReplace } from "./replacement.ts"
 import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
@@ -85,7 +85,7 @@ export function editDocx(
     draft = edited.draft
     applied.push(edited.applied)
   }
-  texts.write(DOC_PART, draftText(draft))
+  texts.write(pack.main, draftText(draft))
   return { applied, notes: [...notes], document: texts.pack() }
 }
 
@@ -127,7 +127,7 @@ const modelAt = (draft: Draft, { stretch, paragraph }: Place): Model => modelOf(
 
 /** Below a heading stands no other one, but text as it stands below the headings of its kind. */
 function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts: PackageTexts): Model {
-  const styles = texts.read("word/styles.xml")
+  const styles = texts.readRelated("styles")
   const { style } = place.paragraph
   const below = styleBelow(style, styles)
   if (!below) return modelAt(draft, place)
@@ -229,7 +229,7 @@ function replaceWording(draft: Draft, places: readonly Place[], edit: DocxEditOp
   for (const { part, draft: other, matches: found } of others)
     texts.write(part, draftText(replaceMatches(other, found, replace, part, editing)))
   return {
-    draft: replaceMatches(draft, chosen, replace, DOC_PART, editing),
+    draft: replaceMatches(draft, chosen, replace, texts.main, editing),
     applied: {
       op: "replace",
       ...(!isScoped && !all && chosen[0] && { paragraph: chosen[0].place.index }),
@@ -249,8 +249,7 @@ const matchesIn = (places: readonly Place[], find: string): Match[] =>
 
 /** In the parts that have no numbers for their paragraphs. */
 const matchesBeside = (texts: PackageTexts, find: string) =>
-  texts.names
-    .filter((part) => AUX_PART_RE.test(part))
+  texts.besideBody
     .map((part) => {
       const xml = texts.read(part)
       const draft = draftOf(xml, parsePart(xml))

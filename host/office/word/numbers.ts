@@ -27,8 +27,8 @@ interface Place {
 
 /** The number that Word shows before each paragraph, such as "2.2"; "" before a bullet, nothing outside of lists. */
 export function numbersOf(texts: PackageTexts, xml: string, paragraphs: readonly Paragraph[]): (string | undefined)[] {
-  const lists = readLists(texts.read("word/numbering.xml"))
-  const placeOfStyle = readStyles(texts.read("word/styles.xml"))
+  const lists = readLists(texts.readRelated("numbering"))
+  const placeOfStyle = readStyles(texts.readRelated("styles"))
   const counts = new Map<string, number[]>()
   const begun = new Set<string>()
   return paragraphs.map(({ pPr, style }) => {

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs"
 import { assert, expect, test } from "vitest"
 import { pack, readZip, writeZip } from "../zip.ts"
+import { editDocx } from "./docxEdit.ts"
 import { inspectDocx } from "./inspectDocx.ts"
 import { extractText, readDocx } from "./readDocx.ts"
 
@@ -68,6 +69,28 @@ function bomb(): Uint8Array {
   const blank = pack(part.name, Buffer.alloc(100_000_001))
   return writeZip([{ ...blank, size: 1000 }])
 }
+
+test("the package says which part is the document, whatever its name, its prefix and its kind", () => {
+  const base = "http://schemas.openxmlformats.org"
+  const kinds = `<Override PartName="/word/document2.xml" ContentType="x.wordprocessingml.template.main+xml"/>`
+  const relation = (kind: string, target: string) =>
+    `<Relationship Id="a" Type="${base}/officeDocument/2006/relationships/${kind}" Target="${target}"/>`
+  const template = writeZip(
+    Object.entries({
+      "[Content_Types].xml": kinds,
+      "_rels/.rels": relation("officeDocument", "word/document2.xml"),
+      "word/_rels/document2.xml.rels": relation("header", "/word/top.xml"),
+      "word/document2.xml": `<ns0:document xmlns:ns0="${base}/wordprocessingml/2006/main"><ns0:p><ns0:pPr><ns0:pStyle ns0:val="Big"/></ns0:pPr><ns0:r><ns0:t>Dear</ns0:t></ns0:r></ns0:p></ns0:document>`,
+      "word/top.xml": "<w:p><w:r><w:t>Letterhead</w:t></w:r></w:p>",
+    }).map(([name, xml]) => pack(name, Buffer.from(xml))),
+  )
+  assert.include(readDocx(template), "0\t[Big] Dear")
+  assert.equal(extractText(template), "Dear\nLetterhead")
+  assert.include(inspectDocx(template).warnings?.join(), "still a template")
+  const { document } = editDocx(template, [{ find: "Dear", replace: "Hello" }])
+  assert.deepInclude(inspectDocx(document), { complete: true, words: 1 })
+  assert.include(readDocx(document), "0\t[Big] Hello")
+})
 
 test("a package keeps its files when it is written back", () => {
   const entries = readZip(agreement)

@@ -1,7 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
 import { numbersOf } from "./numbers.ts"
-import { AUX_PART_RE, openPackage, PackageTexts, readPart } from "./package.ts"
+import { openPackage, PackageTexts } from "./package.ts"
 import { DELETION, type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 import { isTracking } from "./revisions.ts"
 
@@ -46,7 +46,7 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
 }
 
 function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: WordPart, texts: PackageTexts): string {
-  const otherParts = texts.names.filter((name) => AUX_PART_RE.test(name)).length
+  const otherParts = texts.besideBody.length
   const revisions = insCount + delCount
   return [
     countOf(paragraphs.length, "paragraph"),
@@ -91,17 +91,16 @@ function footer(start: number, end: number, total: number): string[] {
 
 /** All words of the document, those of headers, footers and notes included. */
 export function extractText(document: Uint8Array): string {
-  const { entries, xml } = openPackage(document)
-  const others = entries
-    .filter(({ name }) => AUX_PART_RE.test(name))
-    .map((entry) => {
-      try {
-        return textOf(readPart(entry))
-      } catch {
-        return "" // the body can be read all the same
-      }
-    })
-  return [textOf(xml), ...others].filter(Boolean).join("\n")
+  const pack = openPackage(document)
+  const texts = new PackageTexts(pack)
+  const others = texts.besideBody.map((name) => {
+    try {
+      return textOf(texts.read(name))
+    } catch {
+      return "" // the body can be read all the same
+    }
+  })
+  return [textOf(pack.xml), ...others].filter(Boolean).join("\n")
 }
 
 const textOf = (xml: string): string =>

@@ -18,7 +18,7 @@ export interface Revision {
 
 /** Whether Word would mark what a person changes in the document. */
 export const isTracking = (texts: PackageTexts): boolean =>
-  /<w:trackRevisions(?:\s+w:val="(?:1|true|on)")?\s*\/>/.test(texts.read("word/settings.xml"))
+  /<w:trackRevisions(?:\s+w:val="(?:1|true|on)")?\s*\/>/.test(texts.readRelated("settings"))
 
 const FIRST_ID = 1000
 

@@ -1,4 +1,4 @@
-import { posix } from "node:path"
+import { relationsIn, relationsPartOf } from "../../office/relations.ts"
 import { xmlDecode } from "../../office/xml.ts"
 import { readZip, unpack, type ZipEntry } from "../../office/zip.ts"
 
@@ -29,11 +29,8 @@ export class OfficeParts {
   /** What a part points to: the names of other parts by their ids and by their kinds. */
   targetsOf(name: string): ReadonlyMap<string, string> {
     const targets = new Map<string, string>()
-    const list = this.read(posix.join(posix.dirname(name), "_rels", `${posix.basename(name)}.rels`))
-    for (const [tag] of list.matchAll(/<Relationship\s[^>]*>/g)) {
-      const place = posix.resolve("/", posix.dirname(name), attribute(tag, "Target")).slice(1)
-      targets.set(attribute(tag, "Id"), place).set(posix.basename(attribute(tag, "Type")), place)
-    }
+    for (const { id, kind, target } of relationsIn(this.read(relationsPartOf(name)), name))
+      targets.set(id, target).set(kind, target)
     return targets
   }
 }

@@ -10,11 +10,14 @@ interface ListedEntry {
   readonly size?: number
 }
 
+// By their codes, Ö and Ç would stand behind z.
+const inAlphabet = new Intl.Collator()
+
 /** For a thread of its own, since a folder may hold very many files. Answers JSON, which is quickly handed over. */
 export function listFolder(folder: string, confinedTo?: string): string {
   const entries = readdirSync(folder, { withFileTypes: true }).filter(({ name }) => !neverListed.has(name))
   const listed = entries.map((entry) => describeEntry(entry, join(folder, entry.name), confinedTo))
-  return JSON.stringify(listed.sort((a, b) => (a.name < b.name ? -1 : 1)))
+  return JSON.stringify(listed.sort((a, b) => inAlphabet.compare(a.name, b.name)))
 }
 
 function describeEntry(entry: Dirent, path: string, confinedTo?: string): ListedEntry {

@@ -11,6 +11,8 @@ interface FilePlace {
   readonly path: string
   /** A way to it that nobody can change meanwhile. */
   readonly place: string
+  /** The rights of a new file. */
+  readonly mode: number
   /** Throws when a new file did not come to lie where its path says. */
   check(file: FileHandle, path: string): Promise<void>
   /** Throws when the new content was made from an older one. Asked at the last moment. */
@@ -31,7 +33,7 @@ export async function replaceFile(file: FilePlace, content: Uint8Array, old: Fil
 
 /** Writes a new file and puts it into the old one's place. False when that cannot be, or would change whose it is. */
 async function takePlace(
-  { path, place, check, mustBeAsRead }: FilePlace,
+  { path, place, mode, check, mustBeAsRead }: FilePlace,
   content: Uint8Array,
   old: FileHandle | undefined,
 ): Promise<boolean> {
@@ -41,7 +43,7 @@ async function takePlace(
     try {
       {
         const rights = await old?.stat()
-        await using file = await open(temporary, "wx", rights ? rights.mode & 0o777 : 0o666)
+        await using file = await open(temporary, "wx", rights ? rights.mode & 0o777 : mode)
         await check(file, temporaryPath)
         if (rights && !(await takeRights(file, rights))) return false
         const copying = rights && copyAttributes(place, temporary)

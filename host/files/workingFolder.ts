@@ -68,9 +68,10 @@ export class WorkingFolder {
 
   /**
    * The file has its old content until it has all of the new one, and keeps its rights. Makes missing folders. Refused
-   * when another program has changed the file since this call read it: that change would be lost.
+   * when another program has changed the file since this call read it: that change would be lost. A new file gets the
+   * rights of `mode`.
    */
-  writeFile(given: string, content: Uint8Array): Promise<void> {
+  writeFile(given: string, content: Uint8Array, mode = 0o666): Promise<void> {
     return this.#naming(given, "File", async () => {
       if (given.endsWith("/")) throw new Error(`${given} is the name of a folder, not of a file.`)
       const path = await this.checkedPath(given)
@@ -85,7 +86,7 @@ export class WorkingFolder {
             throw new Error(`${given} was changed by another program meanwhile, so nothing was written. Read it again.`)
         }
         const check = (file: FileHandle, at: string) => this.#check(file, at)
-        await replaceFile({ path: real, place, check, mustBeAsRead }, content, old)
+        await replaceFile({ path: real, place, mode, check, mustBeAsRead }, content, old)
       })
       this.#read.delete(path)
     })

@@ -62,7 +62,7 @@ async function readPage(file: FileHandle, first: number, limit: number, maxLengt
   return { lines, total: read.total }
 }
 
-const converted = new Set([".epub", ".pptx", ".xls", ".xlsx"])
+const converted = new Set([".epub", ".potx", ".pptx", ".xls", ".xlsx", ".xltx"])
 
 /** Names the tool that reads what is no text. */
 async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {
@@ -73,7 +73,8 @@ async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {
   if (pictureType(sample)) throw new Error(`${path} is a picture. Look at it with view_image.`)
   if (sample.subarray(0, 5).toString("latin1") === "%PDF-") throw new Error(`${path} is a PDF. Read it with read_pdf.`)
   if (isText(sample)) return
-  if (extension === ".docx") throw new Error(`${path} is a Word document. Read it with read_docx.`)
+  if (extension === ".docx" || extension === ".dotx")
+    throw new Error(`${path} is a Word document. Read it with read_docx.`)
   if (converted.has(extension))
     throw new Error(`${path} is a document. Turn it into text with convert_document, then read that.`)
   const way = await wayToReadOlder(path)
@@ -192,7 +193,10 @@ export const viewImage = hostTool({
     if ((await file.stat()).size > MAX_PICTURE_BYTES) throw new Error(`${path} is larger than 20 MB.`)
     const bytes = await file.readFile()
     const type = pictureType(bytes)
-    if (!type) throw new Error(`${path} is not a PNG, JPEG, GIF or WebP picture.`)
+    if (!type) {
+      const way = await wayToReadOlder(path)
+      throw new Error(`${path} is not a PNG, JPEG, GIF or WebP picture.${way ? ` ${way}` : ""}`)
+    }
     return { result: `Showing ${path}.`, images: [`data:${type};base64,${bytes.toString("base64")}`] }
   },
 })

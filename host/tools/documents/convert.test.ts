@@ -148,7 +148,8 @@ test("of a kind that nothing here reads, the answer names a way that exists", as
     )
   put("soffice", "#!/bin/sh")
   chmodSync(join(root, "soffice"), 0o755)
-  for (const ask of roads) await expect(ask()).rejects.toThrow('soffice --headless --convert-to docx "old.doc"')
+  for (const ask of roads)
+    await expect(ask()).rejects.toThrow('soffice --headless --convert-to docx --outdir "old.doc.converted" "old.doc"')
 })
 
 test("a folder is converted as far as it can be", async () => {
@@ -161,13 +162,15 @@ test("a folder is converted as far as it can be", async () => {
   put("all/sums.xlsx", "x")
   put("all/broken.png", "x")
   put("all/locked.docx", Buffer.from("EncryptedPackage", "utf16le"))
+  put("all/lecture.ppt", "x")
   put("all/notes.md", "x")
 
   const { files, ...summary } = await convert({ path: "all", ocr_max_pages: 10 })
-  assert.deepInclude(summary, { ok: true, dir: "all", converted: 3, total: 6 })
+  assert.deepInclude(summary, { ok: true, dir: "all", converted: 3, total: 7 })
   assert.deepEqual(
     files.map((file: Record<string, unknown>) => [file.source, file.output ?? file.error]),
     [
+      ["all/lecture.ppt", files[0].error],
       ["all/broken.png", "The picture could not be read."],
       ["all/letter.html", "all/letter.md"],
       ["all/letter.pdf", "all/letter.pdf.md"],
@@ -176,7 +179,26 @@ test("a folder is converted as far as it can be", async () => {
       ["all/sums.xlsx", "This is no workbook, or it is damaged or protected by a password."],
     ],
   )
+  assert.include(files[0].error, "soffice --headless --convert-to pptx")
   assert.match(read("all/letter.md"), /^Да\n/)
   assert.match(read("all/letter.pdf.md"), /^## Page 1\n\nInvoice 4711\n\n## Page 2\n\nInvoice 4711\n\n<!--/)
-  assert.deepEqual(readdirSync(join(root, files[2].pages_dir)), ["page_0001.png", "page_0002.png"])
+  assert.deepEqual(readdirSync(join(root, files[3].pages_dir)), ["page_0001.png", "page_0002.png"])
+})
+
+test("a second call converts what the first one has left", async () => {
+  mkdirSync(join(root, "many"))
+  for (let number = 10; number < 62; number++) put(`many/${number}.html`, `<p>Paper ${number}</p>`)
+  const first = await convert({ path: "many" })
+  assert.deepInclude(first, { converted: 50, total: 52 })
+  assert.include(first.note, "2 documents are still to be converted: make the same call again.")
+  const second = await convert({ path: "many" })
+  assert.deepEqual(
+    second.files.map(({ output }: { output: string }) => output),
+    ["many/60.md", "many/61.md"],
+  )
+})
+
+test("the answer names scanned pages that nobody has read", async () => {
+  const { files } = await convert({ path: "letter.pdf", ocr_max_pages: 0, images: false })
+  assert.include(files[0].not_read, "Scanned pages beyond the limit of this call: 2.")
 })

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto"
-import { readdir } from "node:fs/promises"
+import { readdir, stat } from "node:fs/promises"
 import { basename, dirname, extname, join, relative, sep } from "node:path"
+import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { flag, number, text } from "../../../common/tools/schema.ts"
 import { HiddenText } from "../../credentials/hiddenText.ts"
@@ -8,12 +9,12 @@ import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { programFolders } from "../env.ts"
 import { noteRead, versionOf } from "../knownFiles.ts"
-import { type PdfCalls, pdfThread } from "../pdfRead.ts"
+import { MAX_OCR_PAGES as MAX_READ_PAGES, type PdfCalls, pdfThread } from "../pdfRead.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
-import { type Converters, documentToMarkdown, isDocument, kindOf } from "./documentToMarkdown.ts"
+import { type Converters, documentToMarkdown, isDocument, kindOf, unreadPages } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
-import { wayToReadOlder } from "./olderKinds.ts"
+import { isOlderKind, wayToReadOlder } from "./olderKinds.ts"
 
 const MAX_DEPTH = 6
 const MAX_FILES = 50
@@ -29,6 +30,8 @@ interface Conversion {
   readonly pages_dir?: string
   readonly pages?: number
   readonly pages_error?: string
+  /** Scanned pages whose text is missing, and how to read them. */
+  readonly not_read?: string
 }
 type FileResult = Conversion | { readonly source: string; readonly error: string }
 
@@ -98,35 +101,57 @@ async function convertFolder(job: Job, path: string, out: string | undefined) {
   const { folder } = job
   const found = await documentsIn(folder, path, 1)
   const files: FileResult[] = []
-  for (const source of found.slice(0, MAX_FILES)) {
+  const older = found.filter((source) => !isDocument(source))
+  for (const source of older)
+    files.push({ source: shown(folder, source), error: (await wayToReadOlder(shown(folder, source))) ?? "" })
+  const documents = found.filter(isDocument)
+  const placeOf = (source: string) => (out ? join(out, relative(path, source)) : source)
+  // What a call before this one has converted would take the place of the others again.
+  const waiting: string[] = []
+  for (const source of documents)
+    if (documents.length <= MAX_FILES || !(await isConverted(folder, source, placeOf(source)))) waiting.push(source)
+  for (const source of waiting.slice(0, MAX_FILES)) {
     try {
-      const place = out ? join(out, relative(path, source)) : source
-      files.push((await convertFile(job, source, await freeOutput(folder, source, place))).entry)
+      files.push((await convertFile(job, source, await freeOutput(folder, source, placeOf(source)))).entry)
     } catch (error) {
       files.push({ source: shown(folder, source), error: messageOf(error) })
     }
   }
-  const left = found.length - files.length
+  const [before, left] = [documents.length - waiting.length, Math.max(0, waiting.length - MAX_FILES)]
+  const notes = [
+    before > 0 &&
+      `${countOf(before, "document")} had been converted before and ${before === 1 ? "is" : "are"} not listed.`,
+    left > 0 &&
+      `${countOf(left, "document")} ${left === 1 ? "is" : "are"} still to be converted: make the same call again.`,
+    "Read the outputs with read_file.",
+  ]
   return {
     ok: true,
     dir: shown(folder, path),
     converted: files.filter((file) => !("error" in file)).length,
     total: found.length,
-    note:
-      left > 0
-        ? `Only the first ${MAX_FILES} of ${found.length} documents were converted. Convert the others folder by folder.`
-        : "Read the outputs with read_file.",
+    note: notes.filter(Boolean).join(" "),
     files,
+  }
+}
+
+/** Whether the text of this source lies there, and is no older than the source. */
+async function isConverted(folder: WorkingFolder, source: string, place: string): Promise<boolean> {
+  try {
+    const output = await folder.checkedPath(await freeOutput(folder, source, place))
+    return (await stat(output)).mtimeMs >= (await stat(await folder.checkedPath(source))).mtimeMs
+  } catch {
+    return false
   }
 }
 
 async function documentsIn(folder: WorkingFolder, path: string, depth: number): Promise<string[]> {
   const entries = await folder.inFolder(path, (place) => readdir(place, { withFileTypes: true }))
   const found: string[] = []
-  for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+  for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
     const { name } = entry
     if (name.startsWith(".") || name === "node_modules") continue
-    if (entry.isFile() && isDocument(name)) found.push(join(path, name))
+    if (entry.isFile() && (isDocument(name) || isOlderKind(name))) found.push(join(path, name))
     // Folders with that ending hold the pictures of an earlier conversion.
     else if (entry.isDirectory() && depth < MAX_DEPTH && !name.endsWith(".pages"))
       found.push(...(await documentsIn(folder, join(path, name), depth + 1)))
@@ -140,8 +165,18 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
   const version = await versionOf(file)
   const markdown = await documentToMarkdown(source, folder, file, converters)
   await noteRead(job, source, file, version)
-  await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source, markdown)}\n`))
-  const entry = { source: shown(folder, source), output: shown(folder, output), chars: markdown.length }
+  // A text that only its owner may read stays one.
+  const mode = ((await file.stat()).mode & 0o066) | 0o600
+  await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source, markdown)}\n`), mode)
+  const unread = kindOf(source) === ".pdf" && unreadPages(markdown)
+  const entry = {
+    source: shown(folder, source),
+    output: shown(folder, output),
+    chars: markdown.length,
+    ...(unread && {
+      not_read: `Scanned pages beyond the limit of this call: ${unread}. Read them with read_pdf, ${MAX_READ_PAGES} at a time.`,
+    }),
+  }
   if (!pictures || kindOf(source) !== ".pdf") return { entry, markdown }
 
   const target = join(dirname(output), `${basename(output, extname(output))}.pages`)
@@ -151,7 +186,7 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
     const pages = Math.min(MAX_PICTURES, await converters.pdf.call("countPages", [file.fd]))
     for (let page = 1; page <= pages; page++) {
       const picture = await converters.pdf.call("drawPage", [file.fd, page, PICTURE_SCALE])
-      await beside.writeFile(join(folder.path(target), `page_${String(page).padStart(4, "0")}.png`), picture)
+      await beside.writeFile(join(folder.path(target), `page_${String(page).padStart(4, "0")}.png`), picture, mode)
     }
     return { entry: { ...entry, pages_dir: shown(folder, target), pages }, markdown }
   } catch (error) {

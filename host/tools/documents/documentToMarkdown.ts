@@ -10,9 +10,21 @@ import { wayToReadOlder } from "./olderKinds.ts"
 
 const pictureKinds = [".png", ".jpg", ".jpeg", ".webp"]
 const officeKinds = { ".docx": "wordToMarkdown", ".pptx": "slidesToMarkdown", ".xlsx": "workbookToMarkdown" } as const
+/** They are made as the documents are that begin with them. */
+const templateKinds: Readonly<Record<string, keyof typeof officeKinds>> = {
+  ".dotx": ".docx",
+  ".potx": ".pptx",
+  ".xltx": ".xlsx",
+}
 const pageKinds = [".html", ".htm"]
 const otherKinds = [".xls", ".epub"]
-const documentKinds = new Set([".pdf", ...Object.keys(officeKinds), ...otherKinds, ...pageKinds, ...pictureKinds])
+const documentKinds = new Set([
+  ".pdf",
+  ...Object.keys({ ...officeKinds, ...templateKinds }),
+  ...otherKinds,
+  ...pageKinds,
+  ...pictureKinds,
+])
 
 export const isDocument = (name: string): boolean => documentKinds.has(kindOf(name))
 export const kindOf = (name: string): string => extname(name).toLowerCase()
@@ -43,10 +55,11 @@ export async function documentToMarkdown(
     if (converters.ocrPages-- <= 0) throw new Error("Not read: the limit of pages to be read by OCR is reached.")
     return reader.read(await file.readFile())
   }
-  const converted = await folder.withFile(path, (place) => askProgram(place, converters.env))
+  const template = templateKinds[kind]
+  const converted = template ? undefined : await folder.withFile(path, (place) => askProgram(place, converters.env))
   if (converted !== undefined) return converted
   const limit = { timeoutMs: TIME_LIMIT_MS, message: `${path} could not be converted in time.` }
-  const office = officeKinds[kind as keyof typeof officeKinds]
+  const office = officeKinds[template ?? (kind as keyof typeof officeKinds)]
   if (office) return texts.call(office, [await file.readFile()], limit)
   if (pageKinds.includes(kind)) {
     const { title, markdown } = await texts.call("htmlToMarkdown", [decodeText(await file.readFile()).text], limit)
@@ -57,15 +70,28 @@ export async function documentToMarkdown(
   throw new Error(`${path} needs the document converter markitdown, which is not installed on this computer.`)
 }
 
+const NOT_READ = "[No text layer. Read this page with read_pdf.]"
+
+/** The scanned pages of a PDF that the limit has left out of its text, such as "101-180". */
+export function unreadPages(markdown: string): string {
+  const pages = [...markdown.matchAll(/^## Page (\d+)\n\n(.*)$/gm)]
+    .filter(([, , beginning]) => beginning === NOT_READ)
+    .map(([, page]) => Number(page))
+  const isWithin = (page: number) => pages.includes(page - 1) && pages.includes(page + 1)
+  return pages
+    .filter((page) => !isWithin(page))
+    .map((page) => (pages.includes(page - 1) ? `-${page}` : `, ${page}`))
+    .join("")
+    .slice(2)
+}
+
 async function pdfToMarkdown(file: FileHandle, converters: Converters): Promise<string> {
   const { pages } = await converters.pdf.call("readPages", [file.fd])
   const parts: string[] = []
   for (const { page, text } of pages) {
     const found =
       text ||
-      (converters.ocrPages-- > 0
-        ? await readScannedPage(converters.pdf, file, page, converters.reader)
-        : "[No text layer. Read this page with read_pdf.]")
+      (converters.ocrPages-- > 0 ? await readScannedPage(converters.pdf, file, page, converters.reader) : NOT_READ)
     parts.push(`## Page ${page}\n\n${found}`)
   }
   return parts.join("\n\n")

@@ -2,12 +2,16 @@ import { readWhole } from "../files/readWhole.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import type { SlideSpec } from "./deck/writePptx.ts"
 import type { ReadPicture } from "./pictures.ts"
+import { whatIsLost } from "./whatIsLost.ts"
 import { type DocxEditOp, type DocxEditOptions, editDocx } from "./word/docxEdit.ts"
 import { inspectDocx } from "./word/inspectDocx.ts"
 import { type DocxView, extractText, readDocx } from "./word/readDocx.ts"
 import type { DocxContent } from "./word/writeDocx.ts"
 import { wordsOf } from "./words.ts"
 import type { SheetSpec } from "./workbook/sheet.ts"
+import { readZip, unpack } from "./zip.ts"
+
+const MAX_PICTURE_BYTES = 100_000_000
 
 /** What can be asked of the office thread. Files to read come as descriptors, new ones go back as bytes. */
 export const officeTasks = {
@@ -25,12 +29,22 @@ export const officeTasks = {
   writePptx: async (slides: readonly SlideSpec[], title: string | undefined, root: string) =>
     (await import("./deck/writePptx.ts")).writePptx(slides, { title }, picturesIn(root)),
   inspectXlsx: async (file: number) => (await import("./workbook/inspectXlsx.ts")).inspectXlsx(readWhole(file)),
+  whatIsLost: (former: number, document: Uint8Array) => whatIsLost(readWhole(former), document),
   inspectPptx: async (file: number) => (await import("./deck/inspectPptx.ts")).inspectPptx(readWhole(file)),
 }
 export type OfficeTasks = typeof officeTasks
 
-/** Pictures come from the working folder alone, whatever else the tools may reach. */
+/**
+ * Pictures come from the working folder alone, whatever else the tools may reach. Those in a document are named as if it
+ * were a folder.
+ */
 function picturesIn(root: string): ReadPicture {
   const folder = new WorkingFolder(root, false)
-  return (path) => folder.readFile(path)
+  return async (path) => {
+    const [, document, name] = /^(.+\.(?:doc|dot|ppt|pot|xls|xlt)[xm])\/(.+)$/i.exec(path) ?? []
+    if (!document) return folder.readFile(path)
+    const picture = readZip(await folder.readFile(document)).find((entry) => entry.name === name)
+    if (!picture) throw new Error(`${document} has no ${name}`)
+    return unpack(picture, MAX_PICTURE_BYTES)
+  }
 }

@@ -12,6 +12,8 @@ import type { ToolContext } from "./tool.ts"
 const known = new KnownVersions()
 /** By their stamps, for pages of files that are too long to be looked through each time. */
 const pages = new KnownVersions()
+/** What an agent has written itself, from the first word on. */
+const written = new KnownVersions()
 
 type Call = Pick<ToolContext, "folder" | "meta">
 
@@ -63,13 +65,19 @@ export async function writeKnown(call: Call, path: string, content: Uint8Array, 
   if (!edited) await refuseUnread(call, path)
   const isAll = !edited || (await isAllKnown(call, path, edited))
   const isSeen = isAll || (await isKnown(call, path, edited))
+  const isOwn = !edited || (await isOwnWork(call, path, edited))
   await call.folder.writeFile(path, content)
   if (!isSeen) return
-  await using written = await call.folder.openFile(path)
-  await noteRead(call, path, written, await versionOf(written), isAll ? undefined : NOTHING)
+  await using file = await call.folder.openFile(path)
+  await noteRead(call, path, file, await versionOf(file), isAll ? undefined : NOTHING)
+  if (isOwn) written.note(call.meta, call.folder.path(path), await contentOf(file))
 }
 
-async function refuseUnread(call: Call, path: string): Promise<void> {
+/** Whether nobody else has put anything into the file, so that the agent can write all of it again. */
+export const isOwnWork = async ({ folder, meta }: Call, path: string, file: FileHandle): Promise<boolean> =>
+  written.find(meta, folder.path(path)) === (await contentOf(file))
+
+export async function refuseUnread(call: Call, path: string): Promise<void> {
   await using file = await call.folder.openFile(path).catch(() => null)
   if (!file || (await file.stat()).size === 0 || (await isAllKnown(call, path, file))) return
   throw mustBeRead(path, wayToRead(path))

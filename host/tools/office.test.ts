@@ -1,7 +1,7 @@
-import { appendFileSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { Document, Packer, Paragraph } from "docx"
+import { Document, Packer, Paragraph, Table, TableCell, TableRow } from "docx"
 import { afterAll, assert, expect, test } from "vitest"
 import { type Secret, secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
@@ -35,6 +35,26 @@ test("a Word file is read by paragraphs, and edited in place with a check of the
   await expect(run("read_docx", { path: "none.docx" })).rejects.toThrow("Word document not found: none.docx")
   await expect(run("edit_docx", { path: "a.txt", edits: [] })).rejects.toThrow(
     'edit_docx needs a `path` ending in .docx (got "a.txt").',
+  )
+})
+
+test("a file that had more than the new one stays beside it, unless the agent wrote it itself", async () => {
+  const cell = new TableCell({ children: [new Paragraph("42")] })
+  const children = [new Paragraph("Costs"), new Table({ rows: [new TableRow({ children: [cell] })] })]
+  const former = await Packer.toBuffer(new Document({ sections: [{ children }] }))
+  writeFileSync(join(root, "costs.docx"), former)
+  const write = async (markdown: string) =>
+    JSON.parse(await run("write_docx", { path: "costs.docx", markdown })).check.warnings?.join() ?? ""
+
+  await expect(write("Costs: 42")).rejects.toThrow("Read all of it first")
+  await run("read_docx", { path: "costs.docx" })
+  assert.match(await write("Costs: 42"), /1 table.*kept as costs \(before\)\.docx/)
+  assert.deepEqual(readFileSync(join(root, "costs (before).docx")), former)
+  assert.equal(await write("|a|\n|-|\n|b|"), "")
+  assert.match(await write("Costs: 42"), /lacks what the former one had: 1 table\. Unless/)
+  assert.deepEqual(
+    readdirSync(root).filter((name) => name.startsWith("costs")),
+    ["costs (before).docx", "costs.docx"],
   )
 })
 

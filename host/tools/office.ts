@@ -7,7 +7,8 @@ import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
-import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
+import { freeCopy } from "./freeCopy.ts"
+import { isOwnWork, noteRead, refuseUnread, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { lossOf, withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool, type ToolContext } from "./tool.ts"
 
@@ -96,10 +97,29 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     note: string,
     left: readonly string[],
   ): Promise<string> {
+    await refuseUnread(context, path)
+    const lost = await keepFormer(context, path, document)
     await writeKnown(context, path, document)
     await using file = await context.folder.openFile(path)
-    const check = withWarnings(await thread.call(inspect, [file.fd], limitFor(path)).catch(cannotReopen), left)
+    const found = await thread.call(inspect, [file.fd], limitFor(path)).catch(cannotReopen)
+    const check = withWarnings(found, [...left, ...lost])
     return JSON.stringify({ ok: true, path, bytes: document.length, ...(note && { notes: [note] }), check })
+  }
+
+  /** Answers what the file has and the new one hasn't. Then it stays beside that, unless all of it is this agent's work. */
+  async function keepFormer(context: ToolContext, path: string, document: Uint8Array): Promise<string[]> {
+    const { folder } = context
+    await using former = await folder.openFile(path).catch(() => null)
+    // What is no document has nothing that could be missed.
+    const lost = former ? await thread.call("whatIsLost", [former.fd, document], limitFor(path)).catch(() => []) : []
+    if (!former || lost.length === 0) return []
+    const missing = `the new ${path} lacks what the former one had: ${lost.join(", ")}`
+    if (await isOwnWork(context, path, former)) return [`${missing}. Unless that was wanted, write it again with them`]
+    const copy = await freeCopy(folder, path, "before")
+    await folder.writeFile(copy, await former.readFile())
+    return [
+      `${missing}. The former file is kept as ${copy}. Unless that was wanted, put it in again, or change a copy of the former file with a script, which keeps it; else tell the user what is missing and where it is`,
+    ]
   }
 
   const writeDocx = hostTool({
@@ -171,7 +191,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
           subtitle: text("With a title and nothing else it makes a title slide."),
           bullets: list(either([text(), record({ "text*": text(), level: number("0 to 4.") })])),
           body: text("A paragraph."),
-          image: text("A picture in the working folder."),
+          image: text("A picture in the working folder, or one in a presentation there, as convert_document names it."),
           notes: text("What the speaker says."),
         }),
       ),

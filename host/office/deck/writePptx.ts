@@ -4,6 +4,7 @@ import { asText, isRecord, textOf } from "../../../common/json.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { loadPicture, type ReadPicture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
+import { DECK } from "./colors.ts"
 
 export interface SlideSpec {
   readonly title?: string | undefined
@@ -21,8 +22,6 @@ export interface NewDeck {
   /** What had to be left out. */
   readonly warnings: readonly string[]
 }
-
-const DECK = { ink: "1A1A1A", muted: "5A5A5A", accent: "2F6F5E", bg: "FFFFFF" }
 
 // All places in inches from the top left corner of a slide of 10 by 5.625.
 const SLIDE_WIDTH = 10

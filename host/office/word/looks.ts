@@ -24,3 +24,6 @@ export const looks: IStylesOptions = {
   },
   paragraphStyles: [{ id: "Normal", name: "Normal", quickFormat: true }],
 }
+
+/** Beside those of the styles. */
+export const colors = { codeLine: "F6F6F6", code: "F2F2F2", tableHeader: "EFEFEF", link: "0563C1" }

@@ -13,6 +13,7 @@ import {
 import type { Token, Tokens } from "marked"
 import { textRuns } from "../../../common/documents/textRuns.ts"
 import { layOutColumns } from "./columnWidths.ts"
+import { colors } from "./looks.ts"
 import { CODE_FONT, inlineRuns, type PictureAt, type Style, textIn, typedText, withoutTags } from "./markdownRuns.ts"
 
 // Spacing and indents in twentieths of a point.
@@ -105,7 +106,7 @@ export function plainParagraph(text: string, { isRightToLeft }: Place, options: 
 
 const codeLine = (line: string): Paragraph =>
   new Paragraph({
-    shading: { fill: "F6F6F6" },
+    shading: { fill: colors.codeLine },
     spacing: { before: 0, after: 0 },
     children: textRuns(line || " ", { font: CODE_FONT, size: 18 }),
   })
@@ -174,7 +175,10 @@ async function tableOf(table: Tokens.Table, place: Place): Promise<Table> {
       children: await Promise.all(
         table.header.map(
           async (header, column) =>
-            new TableCell({ shading: { fill: "EFEFEF" }, children: [await cell(header, column, { bold: true })] }),
+            new TableCell({
+              shading: { fill: colors.tableHeader },
+              children: [await cell(header, column, { bold: true })],
+            }),
         ),
       ),
     }),

@@ -4,13 +4,14 @@ import type { Token, Tokens } from "marked"
 import { textRuns } from "../../../common/documents/textRuns.ts"
 import { type Picture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
+import { colors } from "./looks.ts"
 
 export const CODE_FONT = "Consolas"
 
 // What a page has room for.
 const MAX_WIDTH = 600
 const MAX_HEIGHT = 900
-const LINK = { style: "Hyperlink", color: "0563C1", underline: { type: UnderlineType.SINGLE } } as const
+const LINK = { style: "Hyperlink", color: colors.link, underline: { type: UnderlineType.SINGLE } } as const
 
 /** The formatting that a run takes from what it stands in. */
 export type Style = Pick<
@@ -41,7 +42,7 @@ async function runsOf(token: Tokens.Generic, style: Style, pictureAt: PictureAt)
     case "del":
       return children({ strike: true })
     case "codespan":
-      return textRuns(token.text, { ...style, font: CODE_FONT, shading: { fill: "F2F2F2" }, rightToLeft: false })
+      return textRuns(token.text, { ...style, font: CODE_FONT, shading: { fill: colors.code }, rightToLeft: false })
     case "br":
       return [new TextRun({ break: 1 })]
     case "link": {

@@ -16,6 +16,7 @@ import { Document, HeadingLevel, Packer, Paragraph } from "docx"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { writePptx } from "../../office/deck/writePptx.ts"
+import { officeTasks } from "../../office/officeTasks.ts"
 import { writeXlsx } from "../../office/workbook/writeXlsx.ts"
 import * as pdfTasks from "../../pdf/pages.ts"
 import type { PdfThread } from "../../pdf/thread.ts"
@@ -124,8 +125,11 @@ test("a workbook and a presentation are read on any computer", async () => {
       { name: "Q3", rows: [] },
     ]).file,
   )
-  const slides = [{ title: "Sales", bullets: ["Up", { text: "12 %", level: 1 }], notes: "Pause here." }]
-  put("sales.pptx", (await writePptx(slides, {}, async () => Buffer.alloc(0))).file)
+  const slides = [
+    { title: "Sales", bullets: ["Up", { text: "12 %", level: 1 }], image: "up.jpg", notes: "Pause here." },
+  ]
+  const photo = readFileSync(new URL("../../office/fixtures/onItsSide.jpg", import.meta.url))
+  put("sales.pptx", (await writePptx(slides, {}, async () => photo)).file)
   for (const path of ["sums.xlsx", "sales.pptx"]) await convert({ path })
   const table = [
     "|  | A | B | C | D |",
@@ -136,7 +140,10 @@ test("a workbook and a presentation are read on any computer", async () => {
   ]
   assert.include(read("sums.md"), `## Q1 & Q2\n\n${table.join("\n")}`)
   assert.include(read("sums.md"), "## Q3\n\n(empty)")
-  assert.include(read("sales.md"), "## Slide 1\n\nSales\n\nUp\n\n12 %\n\nNotes: Pause here.")
+  assert.include(read("sales.md"), "## Slide 1\n\nSales\n\nUp\n\n12 %\n\n[picture; in write_pptx")
+  const place = /"image": "(.*?)"\]\n\nNotes: Pause here\./.exec(read("sales.md"))?.[1]
+  const { warnings } = await officeTasks.writePptx([{ image: place }], undefined, root)
+  assert.deepEqual(warnings, [])
 })
 
 test("of a kind that nothing here reads, the answer names a way that exists", async () => {

@@ -60,7 +60,7 @@ export async function documentToMarkdown(
   if (converted !== undefined) return converted
   const limit = { timeoutMs: TIME_LIMIT_MS, message: `${path} could not be converted in time.` }
   const office = officeKinds[template ?? (kind as keyof typeof officeKinds)]
-  if (office) return texts.call(office, [await file.readFile()], limit)
+  if (office) return texts.call(office, [await file.readFile(), path], limit)
   if (pageKinds.includes(kind)) {
     const { title, markdown } = await texts.call("htmlToMarkdown", [decodeText(await file.readFile()).text], limit)
     return title && !markdown.startsWith("# ") ? `# ${title}\n\n${markdown}` : markdown

@@ -1,7 +1,8 @@
+import { xmlEncode } from "../../office/xml.ts"
 import { attribute, elementsOf, OfficeParts, wordsIn } from "./officeParts.ts"
 
-/** The words of each slide, and what its speaker says. */
-export function slidesToMarkdown(document: Uint8Array): string {
+/** The words of each slide, where its pictures and charts stand, and what its speaker says. `path` is the presentation's. */
+export function slidesToMarkdown(document: Uint8Array, path: string): string {
   const parts = new OfficeParts(document, "presentation")
   const targets = parts.targetsOf("ppt/presentation.xml")
   return elementsOf(parts.read("ppt/presentation.xml"), "sldId")
@@ -12,9 +13,26 @@ export function slidesToMarkdown(document: Uint8Array): string {
         .filter(({ content }) => content.includes('type="body"'))
         .flatMap(({ content }) => paragraphsOf(content))
       const said = notes.length > 0 ? [`Notes: ${notes.join("\n")}`] : []
-      return [`## Slide ${index + 1}`, ...paragraphsOf(parts.read(slide)), ...said].join("\n\n")
+      return [
+        `## Slide ${index + 1}`,
+        ...paragraphsOf(withMarks(parts.read(slide), parts.targetsOf(slide), path)),
+        ...said,
+      ].join("\n\n")
     })
     .join("\n\n")
+}
+
+/** Whoever writes the slide anew puts its pictures in again by what their marks say. */
+function withMarks(slide: string, targets: ReadonlyMap<string, string>, path: string): string {
+  const mark = (text: string) => `<p><t>[${xmlEncode(text)}]</t></p>`
+  return slide
+    .replace(/<pic[\s>].*?<\/pic>/gs, (picture) => {
+      const place = targets.get(attribute(picture, "embed"))
+      // Programs put the name of a file there, which says nothing.
+      const shown = `picture ${attribute(picture, "descr").replace(/^.*\.\w{3,4}$/, "")}`.trim()
+      return mark(place ? `${shown}; in write_pptx "image": "${path}/${place}"` : shown)
+    })
+    .replace(/<chart\s[^>]*>/g, mark("chart"))
 }
 
 const paragraphsOf = (xml: string): string[] =>

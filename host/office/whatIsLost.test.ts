@@ -1,0 +1,44 @@
+import { readFileSync } from "node:fs"
+import { assert, test } from "vitest"
+import { writePptx } from "./deck/writePptx.ts"
+import { whatIsLost } from "./whatIsLost.ts"
+import { writeXlsx } from "./workbook/writeXlsx.ts"
+import { pack, readZip, writeZip } from "./zip.ts"
+
+const photo = readFileSync(new URL("./fixtures/onItsSide.jpg", import.meta.url))
+const deck = async (image?: string) =>
+  (await writePptx([{ title: "A", bullets: [{ text: "B", level: 1 }], image }], {}, async () => photo)).file
+const { file: workbook } = writeXlsx([{ rows: [["A"], [{ date: "2026-01-02" }]] }])
+const plain = writeXlsx([{ rows: [["A"]], header: false }]).file
+
+/** As if another program had put these parts into the workbook. */
+const workbookWith = (parts: Record<string, string>) =>
+  writeZip([
+    ...readZip(workbook).filter(({ name }) => !(name in parts)),
+    ...Object.entries(parts).map(([name, xml]) => pack(name, Buffer.from(xml))),
+  ])
+
+test.each<[name: string, former: () => Promise<Buffer> | Buffer, now: () => Promise<Buffer> | Buffer, lost: string[]]>([
+  ["a picture", () => deck("a.jpg"), () => deck(), ["1 picture"]],
+  ["the tool's own look is none", () => deck(), async () => (await writePptx([{}], {}, async () => photo)).file, []],
+  ["number formats and a header are none", () => workbook, () => plain, []],
+  [
+    "charts, and rules for cells",
+    () =>
+      workbookWith({
+        "xl/drawings/drawing1.xml": '<xdr:graphicFrame><c:chart xmlns:c="c" r:id="rId1"/></xdr:graphicFrame>',
+        "xl/charts/chart1.xml": "<c:chartSpace><c:chart><c:title/></c:chart></c:chartSpace>",
+        "xl/worksheets/sheet1.xml": '<worksheet><cfRule type="top10"/><dataValidation type="list"/></worksheet>',
+      }),
+    () => workbook,
+    ["1 chart", "2 rules"],
+  ],
+  [
+    "colours of cells",
+    () => workbookWith({ "xl/styles.xml": '<fonts><font><color rgb="FFFF0000"/></font></fonts><cellStyleXfs/>' }),
+    () => workbook,
+    ["its own look (colours, fonts, lines)"],
+  ],
+])("what a new file lacks: %s", async (_, former, now, lost) =>
+  assert.deepEqual(whatIsLost(await former(), await now()), lost),
+)

@@ -27,6 +27,7 @@ beforeAll(async () => {
     files: { "notes.md": "buy milk\n", "plans/may.txt": "sow", "look.html": "<h1>Sales</h1>" },
     script: [
       { when: { user: "<draft>" }, steps: [{ text: "Write a haiku about rain in May." }] },
+      { when: { user: "Draw" }, steps: [{ text: "So: ![Leaf](leaf.png) ![Other](/leaf.png)" }] },
       { when: { user: "Slowly" }, steps: [{ text: "It begins " }, { waitMs: 60_000 }] },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
@@ -249,6 +250,40 @@ test("what is said stands behind what was written, also when the text is changed
   await app.waitFor("Please: Scripted dictation and Scripted dictation")
   assert.equal(await app.page("microphone.getTracks()[0].readyState"), "ended")
   assert.deepEqual(await app.errors(), [])
+})
+
+test("pictures open large, and only what the user's own messages name is read", async () => {
+  const id = await newChat()
+  const leaf = join(app.work, "leaf.png")
+  await app.page(`${store}.setChatFolder("${id}", ${JSON.stringify(app.work)})`)
+  await app.choose({ files: [leaf] })
+  await app.click("Attach files")
+  await app.waitFor(".chips img")
+  await app.type("Draw it\n")
+  await app.waitFor(".prose .picture")
+  assert.equal(await app.page(`document.querySelector(".prose").textContent`), "So:  Other (/leaf.png)")
+
+  writeFileSync(leaf, "changed")
+  const changed = `data:image/png;base64,${Buffer.from("changed").toString("base64")}`
+  const shown = `document.querySelector(".large-picture img")?.src`
+  await app.click(".bubble .picture")
+  await app.waitUntil(`${shown} === "${changed}"`)
+  await app.press("Escape")
+  await app.waitUntil(`!${shown} && document.activeElement.matches(".bubble .picture")`)
+
+  await app.page(`__pmrStore.setState(({ chats }) => {
+    const chat = chats["${id}"]
+    const author = { id: "b", name: "Bo", email: "bo@example.org", color: "#123456" }
+    const sharedAuthors = Object.fromEntries(chat.messages.map((message) => [message.id, author]))
+    const messages = chat.messages.map((message) => ({ ...message, madeHere: undefined }))
+    return { chats: { ...chats, "${id}": { ...chat, sharedAuthors, messages } } }
+  })`)
+  await app.waitFor("Leaf (leaf.png)")
+  await app.press("Enter")
+  await app.waitFor(".large-picture")
+  assert.equal(await app.page(shown), `data:image/png;base64,${onePixel}`)
+  await app.press("Escape")
+  writeFileSync(leaf, Buffer.from(onePixel, "base64"))
 })
 
 test("after a quit, what waited and what was attached lie in the box", async () => {

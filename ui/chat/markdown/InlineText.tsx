@@ -2,10 +2,14 @@ import { decodeHTMLStrict } from "entities/decode"
 import { Check, FileText } from "lucide-react"
 import type { MarkedToken, Token } from "marked"
 import { type ReactNode, useContext, useRef } from "react"
+import { extensionOf, IMAGE_EXTS } from "../../../common/fileKinds.ts"
 import { useAppStore } from "../../state/store.ts"
+import { Picture } from "../pictures/Picture.tsx"
+import { usePictureFile } from "../pictures/usePictureFile.ts"
 import { Formula } from "./Formula.tsx"
 import type { MathToken } from "./markdownExtensions.ts"
 import { OwnLinks } from "./ownLinks.ts"
+import { PictureFolder } from "./pictureFolder.ts"
 
 /** `live`: the text is still being written, and new words fade in. */
 export function InlineText({ tokens, live }: { tokens: readonly Token[] | undefined; live: boolean }) {
@@ -106,10 +110,27 @@ function MarkdownLink({ address, text, children }: { address: string; text: stri
 
 /** Pictures from elsewhere are not loaded: the address alone could carry off what the model has read. */
 function MarkdownImage({ address, name }: { address: string; name: string }) {
+  const folder = useContext(PictureFolder)
+  const path = folder ? pictureAt(address) : undefined
+  const file = usePictureFile(path, folder)
   if (/^data:image\//i.test(address)) return <img src={address} alt={name} />
+  if (file) return <Picture name={name || address} src={file} />
+  if (path && file === undefined) return null
   return (
     <MarkdownLink address={address} text={name || address}>
       {name || address}
     </MarkdownLink>
   )
+}
+
+/** The path of a picture on this computer, in which a blank may be written as in an address of the web. */
+function pictureAt(address: string): string | undefined {
+  const isElsewhere = /^(?!file:)[a-z][a-z\d+.-]+:/i.test(address)
+  if (isElsewhere || !IMAGE_EXTS.has(extensionOf(address))) return undefined
+  const path = address.replace(/^file:\/\/(?:\/(?=[a-z]:))?/i, "")
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
 }

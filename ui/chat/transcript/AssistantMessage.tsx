@@ -1,6 +1,7 @@
 import { Fragment, memo, useContext, useMemo, useRef } from "react"
 import type { ChatMessage, SegmentOf } from "../../../common/records/chat.ts"
 import { AppGlyph } from "../../kit/brand/AppGlyph.tsx"
+import { workingFolder } from "../../state/folders.ts"
 import { isFromElsewhere } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
 import { isGrowingInOtherWindow } from "../../state/turnDrivers.ts"
@@ -8,6 +9,7 @@ import { type CardKind, type CardProps, cards } from "../cards/index.ts"
 import { MadeAt } from "../cards/UnansweredRequest.tsx"
 import { useCardEnabled } from "../cards/useCardEnabled.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
+import { PictureFolder } from "../markdown/pictureFolder.ts"
 import { BreakOff } from "./BreakOff.tsx"
 import { groupSegments } from "./groupSegments.ts"
 import { MessageActions } from "./MessageActions.tsx"
@@ -20,9 +22,12 @@ import { WorkGroup } from "./WorkGroup.tsx"
 export function AssistantMessage(props: { chatId: string; message: ChatMessage }) {
   const { chatId, message } = props
   const isElsewhere = useAppStore(({ chats }) => isFromElsewhere(chats[chatId] ?? {}, message))
+  const folder = useAppStore((state) => (isElsewhere ? "" : workingFolder(state, chatId)))
   return (
     <MadeAt value={isElsewhere ? "elsewhere" : isGrowingInOtherWindow(message) ? "otherWindow" : "here"}>
-      <Answer {...props} />
+      <PictureFolder value={folder}>
+        <Answer {...props} />
+      </PictureFolder>
     </MadeAt>
   )
 }

@@ -1,11 +1,12 @@
 import type { Attachment } from "../../../common/records/chat.ts"
 import { FileTypeIcon } from "../../kit/icons/FileTypeIcon.tsx"
+import { Picture } from "../pictures/Picture.tsx"
 
 export const hasPreview = ({ kind, dataUrl }: Attachment): boolean => kind === "image" && Boolean(dataUrl)
 
 interface AttachmentViewProps {
   attachment: Attachment
-  /** A path that came from somebody else means nothing on this computer. */
+  /** A path that came from somebody else could name any file of this computer, so it is never read. */
   isOwn: boolean
 }
 
@@ -19,5 +20,5 @@ export function AttachmentView({ attachment, isOwn }: AttachmentViewProps) {
       </span>
     )
   }
-  return <img className="thumbnail" src={dataUrl} alt={name} title={name} />
+  return <Picture className="thumbnail" name={name} src={dataUrl} path={isOwn ? path : undefined} />
 }

@@ -1,3 +1,4 @@
+import { isDocKind, isTextKind, type TextKind } from "../fileKinds.ts"
 import { markdownToLineTaggedHtml } from "../markdown/markdownToLineTaggedHtml.ts"
 import type { DocKind } from "../records/library.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../textDirection.ts"
@@ -40,11 +41,11 @@ export function docPage(html: string): string {
   return `<main class="pmr-doc-page" dir="rtl">${paragraphs}</main>`
 }
 
-const kindWords: Readonly<Record<string, string>> = { pdf: "PDF", docx: "Word", video: "Video" }
+const kindWords: Readonly<Record<Exclude<DocKind, TextKind>, string>> = { pdf: "PDF", docx: "Word", video: "Video" }
 
 /** Stands for a document whose pages only the application can draw. `openable`: this one can. */
 export function docPlaceholderHtml(kind: string, title?: string, { openable = false } = {}): string {
-  const word = kindWords[kind] ?? "This"
+  const word = isDocKind(kind) && !isTextKind(kind) ? kindWords[kind] : "This"
   return notePageHtml(
     title,
     openable ? `${word} document — open it to read it.` : `${word} documents open in the Pelmora desktop app.`,
@@ -52,10 +53,15 @@ export function docPlaceholderHtml(kind: string, title?: string, { openable = fa
 }
 
 /** The page of a document whose content is at hand; null while it is not. */
-export function previewHtml(kind: DocKind | string, content: string | null | undefined, title?: string): string | null {
-  if (Object.hasOwn(kindWords, kind)) return docPlaceholderHtml(kind, title)
+export function previewHtml(kind: string, content: string | null | undefined, title?: string): string | null {
+  if (isDocKind(kind) && !isTextKind(kind)) return docPlaceholderHtml(kind, title)
   if (content === null || content === undefined) return null
-  return kind === "markdown" ? markdownPreviewHtml(content, title) : content
+  return isTextKind(kind) ? textPages[kind](content, title) : content
+}
+
+const textPages: Readonly<Record<TextKind, (content: string, title?: string) => string>> = {
+  html: (content) => content,
+  markdown: markdownPreviewHtml,
 }
 
 export function injectPreviewTheme(html: string): string {

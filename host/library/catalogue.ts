@@ -1,9 +1,9 @@
 import { readFileSync } from "node:fs"
 import { resolve, sep } from "node:path"
+import { isDocKind } from "../../common/fileKinds.ts"
 import { isRecord, listOf, textOf } from "../../common/json.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { readJson, setAside, writeJson } from "../files/jsonFile.ts"
-import { isDocKind } from "./documentKinds.ts"
 
 /**
  * The list of all documents, newest first. It is read from the disk each time, because the agent works in its folder

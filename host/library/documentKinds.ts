@@ -18,16 +18,17 @@ export const DOC_DEFAULT_TITLE: Readonly<Record<DocKind, string>> = {
 }
 
 const kindByExtension: Readonly<Record<string, DocKind>> = {
-  ".docx": "docx",
-  ".htm": "html",
-  ".html": "html",
-  ".markdown": "markdown",
-  ".md": "markdown",
-  ".mp4": "video",
   ".pdf": "pdf",
+  ".docx": "docx",
+  ".md": "markdown",
+  ".markdown": "markdown",
+  ".html": "html",
+  ".htm": "html",
+  ".mp4": "video",
 }
+
+/** Of the files that the Library takes, without the dot. */
+export const documentExtensions = Object.keys(kindByExtension).map((extension) => extension.slice(1))
 
 /** Null: the Library does not take such files. */
 export const inferDocKind = (path: string): DocKind | null => kindByExtension[extensionOf(path)] ?? null
-
-export const isDocKind = (kind: unknown): kind is DocKind => typeof kind === "string" && Object.hasOwn(DOC_EXT, kind)

@@ -78,7 +78,6 @@ export function documentScheme({ store, memDocs, pdfPages, thread }: DocumentSou
     const file = store.fileOf(entry)
     if (!entry || !file) return NOT_FOUND
     const { kind, title } = entry
-    if (kind === "video") return page(notePageHtml(title, "Videos play in the Library. Earlier cuts are not kept."))
     const pdfPage = query.get("pdfpage")
     if (kind === "pdf" && pdfPage !== null) return pdfPicture(file, pdfPage)
     const html = await render(kind, file, title, `pmr-doc://library/${encodeURIComponent(id)}`)
@@ -97,7 +96,7 @@ export function documentScheme({ store, memDocs, pdfPages, thread }: DocumentSou
     return page(await render(kind, file, "Version", address))
   }
 
-  function render(kind: DocKind, file: string, title: string, address: string): Promise<string> {
+  function render(kind: DocKind, file: string, title: string, address: string): string | Promise<string> {
     switch (kind) {
       case "markdown":
         return thread.call("markdownToHtml", [file, title])
@@ -105,8 +104,10 @@ export function documentScheme({ store, memDocs, pdfPages, thread }: DocumentSou
         return thread.call("docxToHtml", [file, title])
       case "pdf":
         return pdfPages.pdfShellHtml(file, title, (number) => `${address}?pdfpage=${number}`)
-      default:
+      case "html":
         return readFile(file).then(textForUtf8)
+      case "video":
+        return notePageHtml(title, "Videos play in the Library. Earlier cuts are not kept.")
     }
   }
 

@@ -5,7 +5,8 @@
  */
 import { mkdir, stat } from "node:fs/promises"
 import { attemptAsync, messageOf } from "../../common/failure.ts"
-import type { CardPicture, CardPictureRequest, DocKind } from "../../common/records/library.ts"
+import { isDocKind, type TextKind } from "../../common/fileKinds.ts"
+import type { CardPicture, CardPictureRequest } from "../../common/records/library.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import type { Host } from "../host.ts"
 import { sharedHostOf } from "../instances/sharedHost.ts"
@@ -16,7 +17,6 @@ import { captureArtifact } from "./captureArtifact.ts"
 import { runDocSmoke } from "./check/docSmoke.ts"
 import { fullDocCheck } from "./check/fullDocCheck.ts"
 import { contentBytes, readContent } from "./documentContent.ts"
-import { isDocKind } from "./documentKinds.ts"
 import { documentScheme } from "./documentScheme.ts"
 import type { DocumentTasks } from "./documentWorker.ts"
 import { createLibraryThumbs, type LibraryThumbs } from "./libraryThumbs.ts"
@@ -35,7 +35,7 @@ export interface Library {
   readonly savedFiles: SavedFiles
   readonly videos: Videos
   /** Reads a saved document and, when it is HTML, tries it out. Never rejects. */
-  check(text: string, kind: DocKind): Promise<DocumentCheck>
+  check(text: string, kind: TextKind): Promise<DocumentCheck>
 }
 
 let library: Library | null = null

@@ -1,13 +1,14 @@
 import { copyFile, readFile } from "node:fs/promises"
 import { basename, extname } from "node:path"
 import { messageOf } from "../../common/failure.ts"
+import { isTextKind } from "../../common/fileKinds.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { textForUtf8 } from "../files/textFile.ts"
 import type { Dialogs } from "../shell/shell.ts"
-import { inferDocKind } from "./documentKinds.ts"
+import { documentExtensions, inferDocKind } from "./documentKinds.ts"
 import type { LibraryStore } from "./store.ts"
 
-const DOCUMENTS = { name: "Documents", extensions: ["pdf", "docx", "md", "markdown", "html", "htm", "mp4"] }
+const DOCUMENTS = { name: "Documents", extensions: documentExtensions }
 const ALL_FILES = { name: "All files", extensions: ["*"] }
 
 /** Copies files that the user chooses into the Library. What cannot be read is left out. */
@@ -18,9 +19,8 @@ export async function importDocuments(store: LibraryStore, dialogs: Dialogs) {
   for (const file of files) {
     const kind = inferDocKind(file)
     if (!kind) continue
-    const isText = kind === "html" || kind === "markdown"
     try {
-      const content = isText ? { content: textForUtf8(await readFile(file)) } : { srcPath: file }
+      const content = isTextKind(kind) ? { content: textForUtf8(await readFile(file)) } : { srcPath: file }
       ids.push((await store.saveDocumentToLibrary({ ...content, kind, title: basename(file), isImported: true })).id)
     } catch {
       // The user sees which documents have arrived.

@@ -1,5 +1,6 @@
 import { basename, extname } from "node:path"
 import { messageOf } from "../../common/failure.ts"
+import { isTextKind } from "../../common/fileKinds.ts"
 import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import { textForUtf8 } from "../files/textFile.ts"
@@ -57,7 +58,7 @@ export async function saveToLibrary(
   }
 
   const bytes = await folder.readFile(path)
-  const text = kind === "html" || kind === "markdown" ? textForUtf8(bytes) : undefined
+  const text = isTextKind(kind) ? textForUtf8(bytes) : undefined
   const content = text ?? bytes
   const place = folder.path(path)
   const version = versionOf(content)
@@ -100,7 +101,7 @@ export async function saveToLibrary(
   await savedFiles.note(entry.id, { path: place, chatId, version, text: text ?? (await wordsOf(bytes, kind)) })
   return {
     entry,
-    check: saved === undefined ? await checkFile(kind, path, folder) : await check(saved, kind),
+    check: isTextKind(kind) ? await check(saved ?? "", kind) : await checkFile(kind, path, folder),
     ...(note && { note }),
   }
 }

@@ -4,14 +4,17 @@ import { hasDocKindBadge } from "../kit/display/fileBadges.ts"
 import { FileTypeIcon } from "../kit/icons/FileTypeIcon.tsx"
 import { cx } from "../kit/index.ts"
 
-const labels: Readonly<Record<string, string>> = {
+const labels: Readonly<Record<DocKind | "chat", string>> = {
+  html: "HTML",
   markdown: "MD",
   pdf: "PDF",
   docx: "DOCX",
   video: "MP4",
   chat: "CHAT",
 }
-export const kindLabel = (kind: string): string => labels[kind] ?? "HTML"
+/** The account's server may have kinds that are new here. */
+export const kindLabel = (kind: string): string =>
+  (labels as Readonly<Record<string, string>>)[kind] ?? kind.toUpperCase()
 
 /** Picture of a kind of document. `large` stands where its card has nothing else to show. */
 export function KindIcon({ kind, large = false }: { kind: string; large?: boolean }) {

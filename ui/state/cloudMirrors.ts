@@ -1,4 +1,4 @@
-import { isFileKind } from "../../common/fileKinds.ts"
+import { isDocKind, isFileKind, isTextKind } from "../../common/fileKinds.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
 import { callServer } from "../account/callServer.ts"
@@ -9,15 +9,13 @@ import type { GetState } from "./slice.ts"
 
 // Library documents on this computer that mirror documents of the account's server.
 
-const kinds: readonly DocKind[] = ["html", "markdown", "pdf", "docx", "video"]
-
 /**
  * Whether the content can be a document of the kind. The files of PDF and Word documents travel whole, as data
  * addresses: any other text would destroy them. Videos do not travel at all.
  */
 export function fitsKind(kind: string, content: string): boolean {
   if (isFileKind(kind)) return /^data:[^,]*;base64,./.test(content)
-  return kind === "markdown" || kind === "html"
+  return isTextKind(kind)
 }
 
 /** The Library document that already mirrors it: the noted one, another window's, or the one that it was published from. */
@@ -124,7 +122,7 @@ export function mirrorCopy(
   }
 }
 
-const kindOf = ({ doc_kind }: CollabDocument): DocKind => kinds.find((known) => known === doc_kind) ?? "markdown"
+const kindOf = ({ doc_kind }: CollabDocument): DocKind => (isDocKind(doc_kind) ? doc_kind : "markdown")
 
 const NOT_SAVED = "The document could not be saved to the Library."
 

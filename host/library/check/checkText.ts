@@ -1,4 +1,4 @@
-import type { DocKind } from "../../../common/records/library.ts"
+import type { TextKind } from "../../../common/fileKinds.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { rewriteVendoredCdnImports } from "../threeImports.ts"
 import { artifactBabel } from "./babel.ts"
@@ -14,7 +14,7 @@ export interface TextCheck {
 }
 
 /** What the text of a document tells without being run. Done by a worker. */
-export function checkText(text: string, kind: DocKind, space?: AppSpace): TextCheck {
+export function checkText(text: string, kind: TextKind, space?: AppSpace): TextCheck {
   const isHtml = kind === "html"
   const html = isHtml ? text : ""
   return {

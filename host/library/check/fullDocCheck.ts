@@ -1,12 +1,12 @@
 import { messageOf } from "../../../common/failure.ts"
-import type { DocKind } from "../../../common/records/library.ts"
+import type { TextKind } from "../../../common/fileKinds.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { buildReport, type DocSmokeResult, summarizeSmoke } from "./checkReport.ts"
 import type { TextCheck } from "./checkText.ts"
 import type { AppSpace } from "./windowApiUse.ts"
 
 export interface CheckSteps {
-  checkText(text: string, kind: DocKind, space?: AppSpace): Promise<TextCheck>
+  checkText(text: string, kind: TextKind, space?: AppSpace): Promise<TextCheck>
   run(html: string): Promise<DocSmokeResult>
 }
 
@@ -14,7 +14,7 @@ export interface CheckSteps {
 export async function fullDocCheck(
   { checkText, run }: CheckSteps,
   text: string,
-  kind: DocKind,
+  kind: TextKind,
   space?: AppSpace,
 ): Promise<DocumentCheck> {
   let complete = false

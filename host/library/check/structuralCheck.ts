@@ -1,14 +1,19 @@
+import type { TextKind } from "../../../common/fileKinds.ts"
 import { markdownToLineTaggedHtml } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
-import type { DocKind } from "../../../common/records/library.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
 import { type HtmlElement, parseHtml } from "../../html/htmlTree.ts"
 
 const MAX_OF_A_KIND = 5
 
 /** Finds what a saved text betrays without being run: that it was cut off, or needs what a document may not load. */
-export function docStructuralCheck(text: string, kind: DocKind): DocumentCheck {
-  const warnings = kind === "html" ? htmlWarnings(text) : markdownWarnings(text)
+export function docStructuralCheck(text: string, kind: TextKind): DocumentCheck {
+  const warnings = warningsOf[kind](text)
   return warnings.length === 0 ? { complete: true } : { complete: false, warnings }
+}
+
+const warningsOf: Readonly<Record<TextKind, (text: string) => string[]>> = {
+  html: htmlWarnings,
+  markdown: markdownWarnings,
 }
 
 function markdownWarnings(text: string): string[] {

@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useState } from "react"
 import { docPlaceholderHtml, previewHtml } from "../../../common/documents/previewPages.ts"
+import { isFileKind } from "../../../common/fileKinds.ts"
 import type { CardPictureRequest } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
@@ -43,7 +44,7 @@ export function useCardPicture(
   // biome-ignore lint/correctness/useExhaustiveDependencies: the fields say which document it is, the stamp that it has changed
   useEffect(() => {
     // A file of the cloud has no text that could still arrive.
-    if (!wanted || (localId === undefined && content === undefined && !needsFile(kind))) return
+    if (!wanted || (localId === undefined && content === undefined && !isFileKind(kind))) return
     let isOld = false
     setIsBusy(true)
     setHasFailed(false)
@@ -74,11 +75,9 @@ export function useCardPicture(
   return { ...shown, isBusy, onPictureError: () => setHasFailed(true) }
 }
 
-const needsFile = (kind: string) => kind === "pdf" || kind === "docx"
-
 /** Whether the host takes pictures of such a document. */
 export function isPhotographed({ kind, localId }: PicturedDocument): boolean {
-  return getBridge()?.library?.thumb !== undefined && (!needsFile(kind) || localId !== undefined)
+  return getBridge()?.library?.thumb !== undefined && (!isFileKind(kind) || localId !== undefined)
 }
 
 async function takePicture(document: PicturedDocument, refreshes: number): Promise<string | null> {
@@ -101,6 +100,6 @@ async function orderOf(document: PicturedDocument): Promise<CardPictureRequest |
 
 async function standIn({ kind, title, localId, content }: PicturedDocument): Promise<string | null> {
   const openable = getBridge()?.library?.read !== undefined
-  if (needsFile(kind)) return docPlaceholderHtml(kind, title, { openable })
+  if (isFileKind(kind)) return docPlaceholderHtml(kind, title, { openable })
   return previewHtml(kind, content ?? (localId && (await readLibraryDoc(localId))), title)
 }

@@ -1,10 +1,11 @@
 import { countOf } from "../../../common/countOf.ts"
+import { isTextKind } from "../../../common/fileKinds.ts"
 import { ACCESS_ENDED } from "../../collab/session/problems.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
 
 /** Whether the viewer can point into the document and have it changed. */
 export const isEditable = (kind: string, readOnly: boolean): boolean =>
-  !readOnly && (kind === "html" || kind === "markdown" || kind === "docx")
+  !readOnly && (isTextKind(kind) || kind === "docx")
 
 /** What stands in place of the switch between editing and using a document. */
 export function editingNote(kind: string, readOnly: boolean): { readonly label: string; readonly title: string } {

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
 import { injectPreviewInspector } from "../../../common/documents/inspectorTag.ts"
 import { accentRgbTriple, markdownPreviewHtml, previewHtml } from "../../../common/documents/previewPages.ts"
+import { isTextKind } from "../../../common/fileKinds.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { libraryDocUrl, readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -34,7 +35,7 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
 
   // Before the frame asks for the document: what is written meanwhile then counts as a change.
   const noteShown = useCallback(() => {
-    shown.current = kind === "markdown" || kind === "html" ? readLibraryDoc(id) : null
+    shown.current = isTextKind(kind) ? readLibraryDoc(id) : null
     patch.current = null
   }, [kind, id])
   useEffect(noteShown, [noteShown])

@@ -55,7 +55,7 @@ function isTransient(error: unknown): boolean {
 
 /** The model itself cannot answer, so that trying it again is of no use while there is another. */
 const isModelDownError = (error: unknown): boolean =>
-  error instanceof HttpError && (error.status === 404 || isUsedUp(error) || MODEL_DOWN_WORDS.test(error.detail))
+  error instanceof HttpError && (error.status === 404 || MODEL_DOWN_WORDS.test(error.detail))
 
 export const isGatewayDown = (error: unknown): boolean =>
   error instanceof HttpError && [502, 503, 504].includes(error.status)
@@ -94,9 +94,12 @@ function retriesAfter(error: unknown): number {
   return waitMs && waitMs <= maxRetriesNamedWait * retryAfterCapMs ? maxRetriesNamedWait : maxRetriesPerModel
 }
 
-/** The limit of an account, or a connection that is gone. The server answers 523 when it cannot reach the provider. */
+/**
+ * The limit of an account, or no connection: only then does `fetch` itself fail, and an answer that has begun breaks off
+ * in other words. The server answers 523 when it cannot reach the provider.
+ */
 const meetsEveryModel = (error: unknown): boolean =>
-  error instanceof HttpError ? error.status === 429 || error.status === 523 : isTransientNetError(error)
+  error instanceof HttpError ? error.status === 429 || error.status === 523 : /fetch failed/.test(messageOf(error))
 
 /** `retry` is the number of retries already made on this model. */
 function backoffDelay(retry: number, error: unknown): number {

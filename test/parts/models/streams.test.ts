@@ -159,13 +159,14 @@ describe.each(protocols)("%s", (protocol) => {
     assert.deepEqual(outcome.waits, waits)
   })
 
-  test("another model takes over when one is gone or keeps failing, but not after a limit or without a connection", async () => {
+  test("another model takes over when one is gone, keeps failing or keeps breaking off, but not after a limit", async () => {
     const script: ScriptTurn[] = [
       { when: { model: "gone" }, steps: [{ refuse: 503, detail: "Model gone is not available" }] },
       { when: { model: "busy" }, repeat: true, steps: [{ refuse: 429, detail: "slow down" }] },
+      { when: { model: "free" }, steps: [{ refuse: 429, detail: "free-models-per-day", retryAfter: 7_200 }] },
       { when: { model: "broken" }, repeat: true, steps: [{ refuse: 500, detail: "oops" }] },
       { when: { model: "cut" }, repeat: true, steps: [{ text: "Half" }, { cut: "drop" }] },
-      { when: { model: "spare" }, steps: [{ text: "Here." }] },
+      { when: { model: "spare" }, repeat: true, steps: [{ text: "Here." }] },
     ]
     const moved = await run(script, protocol, { model: "gone", fallbackModels: ["", "gone", "spare"] })
     assert.equal(moved.result?.modelUsed, "spare")
@@ -173,10 +174,12 @@ describe.each(protocols)("%s", (protocol) => {
     const limited = await run(script, protocol, { model: "busy", fallbackModels: ["spare"] })
     assert.equal(limited.error, "Server 429: slow down")
     assert.isAtLeast(Math.min(...limited.waits), 2_000)
+    const usedUp = await run(script, protocol, { model: "free", fallbackModels: ["spare"] })
+    assert.deepEqual([usedUp.error, usedUp.waits], ["Server 429: free-models-per-day", []])
     const cut = await run(script, protocol, { model: "cut", fallbackModels: ["spare"] })
     assert.deepEqual(
       cut.events.flatMap(({ type }) => (type === "text" ? [] : [type])),
-      ["retry", "retry", "retry"],
+      ["retry", "retry", "retry", "fallback"],
     )
     const given = await run(script, protocol, { model: "broken", fallbackModels: ["spare"] })
     assert.equal(given.result?.modelUsed, "spare")

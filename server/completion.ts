@@ -1,11 +1,13 @@
 import { messageOf } from "../common/failure.ts"
-import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../common/json.ts"
+import type { JsonRecord } from "../common/json.ts"
 import { chatEventReader, joinedNotes } from "../common/models/chatEvent.ts"
+import { eventsIn } from "../common/models/eventLines.ts"
 import { explanationIn } from "../common/models/explanation.ts"
+import { isMiswrittenCall, writeCallAgain } from "../common/models/miswrittenCall.ts"
 import { HttpError } from "../common/models/modelErrors.ts"
 import { namedWaitMs } from "../common/models/namedWait.ts"
 import { isGatewayDown, isTransientNetError, judgeFailure, sleep } from "../common/models/retryRules.ts"
-import { callSorter } from "../common/models/toolRound.ts"
+import { callSorter, growCall } from "../common/models/toolRound.ts"
 import { continueCutAnswer, wholeText } from "../common/models/wholeAnswer.ts"
 import type { ModelMessage, ProviderNotes, ToolCall } from "../common/records/models.ts"
 import { AnswerWait } from "./answerWait.ts"
@@ -41,10 +43,11 @@ const brokeOff = "The model's answer broke off."
  */
 export async function complete(
   models: Models,
-  body: JsonRecord,
+  question: Question,
   signal: AbortSignal,
   payer: Payer = { spend() {} },
 ): Promise<Completion> {
+  let body = question
   let gatewayDown = false
   const wait = new AnswerWait((reason) => payer.waits?.(reason))
   const ended = AbortSignal.any([signal, wait.signal])
@@ -60,6 +63,10 @@ export async function complete(
         const step = judgeFailure(error, state)
         if (step.kind !== "retry") throw inUsersWords(thrown)
         gatewayDown ||= isGatewayDown(error)
+        if (isMiswrittenCall(messageOf(error))) {
+          const told: ModelMessage = { role: "user", content: writeCallAgain(messageOf(error)) }
+          body = { ...question, messages: [...question.messages, told] }
+        }
         wait.failed(messageOf(inUsersWords(thrown)))
         await sleep(step.delayMs, ended)
       }
@@ -119,13 +126,13 @@ async function askOnce(
   let notes: ProviderNotes = {}
   let usage: JsonRecord | null = null
   let finishReason = ""
-  const calls: { id: string; name: string; arguments: string; extraContent?: object }[] = []
+  const calls: ToolCall[] = []
   const read = chatEventReader()
   const positionOf = callSorter()
   try {
     const reply = await models.chat(request, signal)
     if (!(reply.body instanceof Stream)) throw refusalIn(reply)
-    for await (const chunk of events(reply.body)) {
+    for await (const chunk of eventsIn(reply.body.chunks)) {
       const event = read(chunk)
       // Some providers send the sum so far with every piece.
       usage = event.usage ?? usage
@@ -137,11 +144,7 @@ async function askOnce(
       for (const piece of event.calls) {
         const index = positionOf(piece)
         calls[index] ??= { id: `call_${index}`, name: "", arguments: "" }
-        const { name, arguments: text } = recordOf(piece.function)
-        calls[index].id = textOf(piece.id) || calls[index].id
-        calls[index].name += textOf(name)
-        calls[index].arguments += textOf(text)
-        if (isRecord(piece.extra_content)) calls[index].extraContent = piece.extra_content
+        growCall(calls[index], piece)
       }
     }
   } finally {
@@ -157,22 +160,6 @@ async function askOnce(
 function creditsOf(usage: JsonRecord | null): number | null {
   // The server has put the cost into the stream where it is known.
   return typeof usage?.cost === "number" ? usage.cost * 100 : null
-}
-
-async function* events({ chunks }: Stream): AsyncGenerator<JsonRecord> {
-  const decoder = new TextDecoder()
-  let rest = ""
-  for await (const chunk of chunks) {
-    const lines = (rest + (typeof chunk === "string" ? chunk : decoder.decode(chunk, { stream: true }))).split("\n")
-    rest = lines.pop() ?? ""
-    for (const line of lines) {
-      const data = /^data:(.*)/.exec(line.trim())?.[1]
-      // Some endpoints leave the connection open behind it.
-      if (data?.trim() === "[DONE]") return
-      const event = data && parseJson(data)
-      if (isRecord(event)) yield event
-    }
-  }
 }
 
 function refusalIn({ body, status, headers }: Reply): HttpError {

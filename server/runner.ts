@@ -263,7 +263,7 @@ export class Runner {
     ].filter(Boolean)
     if (rules.length === 0) return false
     const question = `${rules.join("\n")}\n\nResult of the last round:\n${result}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
-    const body = { model: fields.model, messages: [{ role: "user", content: question }] }
+    const body = { model: fields.model, messages: [{ role: "user" as const, content: question }] }
     const { text } = await complete(this.#place.models, body, signal, {
       spend: (credits) => spendCredits(this.#place.db, id, credits ?? 0, this.#place.now()),
       waits: (reason) => {

@@ -2,6 +2,7 @@ import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../json.ts"
 import type { ProviderNotes } from "../records/models.ts"
 import { isContextOverflow } from "./contextOverflow.ts"
 import { reasonIn } from "./explanation.ts"
+import { isMiswrittenCall } from "./miswrittenCall.ts"
 
 /**
  * What one event of a chat-completions stream brings, whichever provider wrote it. They agree on plain text and on tool
@@ -49,10 +50,17 @@ export function chatEventReader(): (event: JsonRecord) => ChatEvent {
       // Moonshot puts it into the choice, Groq under a name of its own.
       usage: [event.usage, choice.usage, recordOf(event.x_groq).usage].find(isRecord) ?? null,
       finishReason,
-      failure: errorIn(event),
+      failure: errorIn(event) ?? miswrittenIn(textOf(choice.finish_reason)),
     }
   }
 }
+
+/** The event in the words of chat completions, for somebody who reads these alone. */
+export const asChatCompletion = ({ text, thinking, calls, usage, finishReason, failure }: ChatEvent): JsonRecord => ({
+  choices: [{ delta: { content: text, reasoning: thinking, tool_calls: calls }, finish_reason: finishReason || null }],
+  ...(usage && { usage }),
+  ...(failure && { error: failure }),
+})
 
 /** The notes of one answer, joined from those of its events. */
 export function joinedNotes(first: ProviderNotes, next: ProviderNotes): ProviderNotes {
@@ -146,9 +154,13 @@ function finishReasonOf(reason: string): string {
   return /content_filter|sensitive|safety|refusal/i.test(reason) ? "content_filter" : reason
 }
 
+/** Google ends an answer so. */
+const miswrittenIn = (reason: string): ReportedError | null =>
+  isMiswrittenCall(reason) ? { status: 400, message: reason } : null
+
 /** Routers and hosts report it with a status, with a word for it, or with nothing but a sentence. */
 function errorIn(event: JsonRecord): ReportedError | null {
-  const error = event.object === "error" ? event : (event.error ?? refusalIn(event))
+  const error = event.object === "error" ? event : (event.error ?? recordOf(event.x_groq).error ?? refusalIn(event))
   if (!error) return null
   const { code, status, status_code: statusCode, type } = recordOf(error)
   const message = reasonIn({ error })

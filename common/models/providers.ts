@@ -32,6 +32,8 @@ export interface ProviderDef {
   readonly callIds?: RegExp
   /** It refuses a message of the user straight after the result of a tool. */
   readonly answersTools?: true
+  /** It takes a recording as the bare data, without its format. */
+  readonly bareSound?: true
   /** Its address takes a level of thinking, and does nothing with it. */
   readonly ignoresEffort?: true
   /** Its answers say what they cost. */
@@ -41,7 +43,7 @@ export interface ProviderDef {
 }
 
 /** What a provider wants of the messages that others do not. */
-export type Dialect = Pick<ProviderDef, "wantsBack" | "callIds" | "answersTools">
+export type Dialect = Pick<ProviderDef, "wantsBack" | "callIds" | "answersTools" | "bareSound">
 
 // What a hosting provider lists beside its chat models. Models that take pictures beside text stay.
 const NOT_CHAT = [
@@ -147,6 +149,7 @@ export const PROVIDERS = {
     envVar: "MISTRAL_API_KEY",
     callIds: /^[a-zA-Z0-9]{9}$/,
     answersTools: true,
+    bareSound: true,
     host: "api.mistral.ai",
     pricePrefixes: ["mistral/", ""],
     vendor: "mistralai",

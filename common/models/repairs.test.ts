@@ -18,7 +18,7 @@ test.each([
     "a wrong order of messages",
     { message: "An assistant message with 'tool_calls' must be followed by tool messages." },
   ],
-  ["what the model has written", { message: "Failed to call a function.", failed_generation: "read_file temperature" }],
+  ["what the model has written", { message: "Wrong words.", failed_generation: "read_file temperature" }],
 ])("a refusal for %s takes no field and no tool out of the request", async (_name, error) => {
   const sent: ChatRequest[] = []
   const hooks = { known: new KnownRepairs(), onRepair() {} }
@@ -29,6 +29,28 @@ test.each([
   // The picture may be what was refused.
   assert.lengthOf(sent, 2)
   for (const { messages, ...others } of sent) assert.deepEqual({ ...others, messages: request.messages }, request)
+})
+
+const levels: readonly [asked: string, refusal: string, sent: string | undefined][] = [
+  [
+    "max",
+    "'reasoning_effort' does not support 'max' with this model. Supported values are: 'none', 'low', 'medium', 'high'.",
+    "high",
+  ],
+  ["minimal", "reasoning_effort: Input should be 'high' or 'none'", "high"],
+  ["high", "`reasoning_effort` must be one of `none` or `default`", undefined],
+  ["high", "Argument not supported on this model: reasoningEffort", undefined],
+  ["high", "Tools need no thinking: set reasoning_effort to 'none'.", "none"],
+  ["none", "Unsupported value: 'none'. The effort can be 'low' or 'high'.", "low"],
+]
+test.each(levels)("the level %s, refused with “%s”, becomes %s", async (asked, refusal, expected) => {
+  const hooks = { known: new KnownRepairs(), onRepair() {} }
+  const sent: unknown[] = []
+  await sendRepaired({ ...request, reasoning_effort: asked }, "", hooks, async ({ reasoning_effort: effort }) => {
+    sent.push(effort)
+    return sent.length === 1 ? { kind: "refused", status: 400, text: refusal } : { kind: "ok" }
+  })
+  assert.deepEqual(sent, [asked, expected])
 })
 
 test("a picture that a model has refused is not sent to it again, another one is", async () => {

@@ -2,6 +2,7 @@ import { parseJson, recordOf, textOf } from "../json.ts"
 import type { ModelMessage, ToolSchema } from "../records/models.ts"
 import { isContextOverflow } from "./contextOverflow.ts"
 import { explanationIn } from "./explanation.ts"
+import { isMiswrittenCall } from "./miswrittenCall.ts"
 import * as change from "./requestChanges.ts"
 
 /** A chat-completions request, and what the host notes in it for the Responses protocol. */
@@ -31,14 +32,16 @@ export interface Refusal {
 interface Repair {
   /** Words of the refusal. */
   readonly after: RegExp
-  /** 400 and 422, unless others are named. */
-  readonly statuses?: readonly number[]
+  /** 400 and 422, unless others are named. "any": the words alone are clear, and servers put them under any. */
+  readonly statuses?: readonly number[] | "any"
   /** Answers the very same request when there is nothing to change in it. */
   readonly change: (request: ChatRequest, refusal: string) => ChatRequest
   /** It may fit again, for another part of the request. */
   readonly repeats?: true
   /** How far it is remembered; unless told, for the same model. */
-  readonly holds?: "at the address" | "for this picture" | "once"
+  readonly holds?: "at the address" | "once"
+  /** What is remembered in place of the change, when it was made for one part of the refused request alone. */
+  readonly keep?: (refused: ChatRequest) => ((request: ChatRequest) => ChatRequest) | null
   /** What the user has to know of it. */
   readonly notice?: (before: ChatRequest, after: ChatRequest) => string
 }
@@ -46,8 +49,9 @@ interface Repair {
 const NO_TOOLS =
   /(doesn't|does not) support (tools|tool use|tool calling|function calling)|support tool use|tool (calling|use)\b.{0,30}not supported|tools? (is|are) not supported|tool choice requires/i
 const NO_PICTURES =
-  /`image_url`|image_url is only|content\b.{0,40}must be a string|support (image input|images|vision)|multimodal|image inputs?\b.{0,40}not (supported|enabled)/i
-const THINKING = /reasoning|effort|thinking|\/v1\/responses/i
+  /`image_url`|image_url is only|content\b.{0,40}must be a string|support (image input|images|vision)|multimodal|image inputs?\b.{0,40}not (supported|enabled)|data required for image input/i
+const NO_SOUND = /input_audio|input audio|audio (input|content)|supports? audio/i
+const THINKING = /reasoning|effort|thinking/i
 const ANY = /^/
 
 /** The first that fits the refusal and changes something is made. Those for any refusal stand behind the others. */
@@ -57,9 +61,15 @@ const repairs: readonly Repair[] = [
   { after: /signature|encrypted.content/i, change: change.withoutOlderDetails },
   // The next answer can afford another length.
   { after: /can only afford \d/i, statuses: [402], change: change.withAffordableLimit, holds: "once" },
+  // Some models, or their tools, are there on the newer protocol alone.
+  {
+    after: /\bv1\/responses/i,
+    statuses: [400, 404],
+    change: (request) => (request.protocol ? request : { ...request, protocol: "responses" }),
+  },
   {
     after: NO_TOOLS,
-    statuses: [400, 404, 422],
+    statuses: "any",
     change: change.withoutTools,
     notice: () => "This model takes no tools: it answers, but it cannot work with your files and apps.",
   },
@@ -73,9 +83,10 @@ const repairs: readonly Repair[] = [
       return `This model’s provider does not take the tool ${names.join(", ")}, so it is left out.`
     },
   },
-  { after: NO_PICTURES, statuses: [400, 404, 422], change: change.withoutPictures },
+  { after: NO_SOUND, statuses: "any", change: change.withoutRecordings },
+  { after: NO_PICTURES, statuses: "any", change: change.withoutPictures },
   // A single one may be too large or broken.
-  { after: /image/i, change: change.withoutPictures, holds: "for this picture" },
+  { after: /image/i, change: change.withoutPictures, keep: change.withoutPictureOf },
   { after: /summar/i, change: (request) => (request.protocol ? { ...request, reasoning_summary: null } : request) },
   {
     after: ANY,
@@ -88,17 +99,13 @@ const repairs: readonly Repair[] = [
   // Mistral knows the limit by its older name alone.
   { after: /max_completion_tokens/i, change: change.withOlderLimit },
   { after: ANY, change: change.withoutNamedField, repeats: true },
+  { after: THINKING, change: change.withNamedEffort },
   { after: ANY, change: change.inField("reasoning_effort", "max", "xhigh") },
-  // These models think by default, so leaving the field out would be refused again.
-  {
-    after: THINKING,
-    change: (request) =>
-      request.protocol || request.reasoning_effort === "none" ? request : { ...request, reasoning_effort: "none" },
-  },
   { after: THINKING, change: change.without("reasoning_effort") },
   { after: ANY, change: change.withoutTailMarker, holds: "at the address" },
-  // Who reads text only says so in words of its own, often without naming a picture.
-  { after: ANY, change: change.withoutPictures, holds: "for this picture" },
+  // Who reads text only says so in words of its own, often without naming a recording or a picture.
+  { after: ANY, change: change.withoutRecordings, keep: change.withoutRecordingOf },
+  { after: ANY, change: change.withoutPictures, keep: change.withoutPictureOf },
 ]
 
 interface Made {
@@ -123,7 +130,7 @@ export class KnownRepairs {
       const { repair } = one
       if (repair.holds === "once") continue
       const key = repair.holds === "at the address" ? address : kindOf(address, request)
-      const kept = repair.holds === "for this picture" ? change.withoutPictureOf(request) : repair.change
+      const kept = repair.keep ? repair.keep(request) : repair.change
       if (kept) this.#made.set(key, [...(this.#made.get(key) ?? []), { ...one, repair: { ...repair, change: kept } }])
     }
   }
@@ -174,11 +181,11 @@ function nextRepair(
   // Not the whole body: some repeat in it what the model has written.
   const said = `${explanationIn(text) || text} ${textOf(param)}`
   const refusal = `${said} ${change.toolInPlace(request, said)}`
-  // Whoever holds the conversation makes room in it.
-  if (isContextOverflow(refusal)) return null
+  // Whoever holds the conversation makes room in it, or tells the model of its call.
+  if (isContextOverflow(refusal) || isMiswrittenCall(refusal)) return null
   for (const repair of repairs) {
     const { after, statuses = [400, 422], repeats } = repair
-    if (!statuses.includes(status) || !after.test(refusal)) continue
+    if ((statuses !== "any" && !statuses.includes(status)) || !after.test(refusal)) continue
     if (!repeats && made.some((one) => one.repair === repair)) continue
     const changed = repair.change(request, refusal)
     if (changed !== request) return { repair, refusal, after: changed }

@@ -1,5 +1,5 @@
 import { fnv1a } from "../hash.ts"
-import type { ContentPart, ModelMessage, ToolSchema } from "../records/models.ts"
+import { type ContentPart, EFFORT_VALUES, type ModelMessage, type ToolSchema } from "../records/models.ts"
 import { LEAST_OUTPUT_TOKENS } from "./outputLimit.ts"
 import type { ChatRequest } from "./repairs.ts"
 import { NO_THOUGHTS } from "./toolRound.ts"
@@ -43,6 +43,23 @@ export function withAffordableLimit(request: ChatRequest, refusal: string): Chat
     ? { ...without("max_completion_tokens")(request), max_tokens: limit }
     : request
 }
+
+/**
+ * The level of thinking that a refusal proposes, or the nearest one that it names. "none" is no level near another: it
+ * would end the thinking that somebody has asked for.
+ */
+export function withNamedEffort(request: ChatRequest, refusal: string): ChatRequest {
+  if (/effort\W+(to|=|as)\W+none\b/i.test(refusal)) return inEffort(request, "none")
+  const levels: readonly string[] = EFFORT_VALUES
+  const asked = levels.indexOf(request.reasoning_effort ?? "")
+  if (asked < 0) return request
+  const distance = (level: string) => Math.abs(levels.indexOf(level) - asked)
+  const named = levels.filter((level) => level !== "none" && distance(level) > 0 && names(refusal, level))
+  return inEffort(request, named.sort((a, b) => distance(a) - distance(b))[0] ?? request.reasoning_effort)
+}
+
+const inEffort = (request: ChatRequest, effort: string | undefined): ChatRequest =>
+  effort === request.reasoning_effort ? request : { ...request, reasoning_effort: effort }
 
 // ---- tools ----
 
@@ -123,34 +140,57 @@ export function withoutOlderDetails(request: ChatRequest): ChatRequest {
   })
 }
 
-const UNSEEN = "[A picture was here. This model cannot be shown it. Say so, or read what is in it with a tool.]"
+type Media = "image_url" | "input_audio"
 
-export const withoutPictures = (request: ChatRequest): ChatRequest => leaveOut(request, () => true)
+/** What a model that takes no sound has to say of a recording. */
+export const CANNOT_HEAR =
+  "this model does not accept audio input. Tell them plainly, and say that switching this chat to a model that listens (the model picker marks them) would let you hear it."
 
-/** Leaves out the only picture of a request that was refused. Null for several: nobody says which one it was. */
-export function withoutPictureOf(refused: ChatRequest): ((request: ChatRequest) => ChatRequest) | null {
-  const [only, ...others] = picturesIn(refused).map(markOf)
-  if (others.length > 0) return null
-  const isRefused = (url: string) => markOf(url) === only
-  return (request) => (picturesIn(request).some(isRefused) ? leaveOut(request, isRefused) : request)
+const INSTEAD: Readonly<Record<Media, string>> = {
+  image_url: "[A picture was here. This model cannot be shown it. Say so, or read what is in it with a tool.]",
+  input_audio: `[The recording is not here after all, and you have NOT heard it: ${CANNOT_HEAR}]`,
 }
 
-const picturesIn = ({ messages }: ChatRequest): readonly string[] =>
+const withoutAll = (type: Media) => (request: ChatRequest) => leaveOut(request, type, () => true)
+
+export const withoutPictures = withoutAll("image_url")
+export const withoutRecordings = withoutAll("input_audio")
+
+/** Leaves out the only one in a request that was refused. Null for several: nobody says which one it was. */
+const withoutOnly = (type: Media) => (refused: ChatRequest) => {
+  const [only, ...others] = mediaIn(refused, type).map(markOf)
+  if (others.length > 0) return null
+  const isRefused = (source: string) => markOf(source) === only
+  return (request: ChatRequest) =>
+    mediaIn(request, type).some(isRefused) ? leaveOut(request, type, isRefused) : request
+}
+
+export const withoutPictureOf = withoutOnly("image_url")
+export const withoutRecordingOf = withoutOnly("input_audio")
+
+const mediaIn = ({ messages }: ChatRequest, type: Media): readonly string[] =>
   messages.flatMap(({ content }) =>
-    Array.isArray(content) ? content.flatMap((part) => (part.type === "image_url" ? part.image_url.url : [])) : [],
+    Array.isArray(content) ? content.flatMap((part) => (part.type === type ? sourceOf(part) : [])) : [],
   )
 
-/** Pictures are large, and differ in their length or their end. */
-const markOf = (url: string): string => `${url.length} ${fnv1a(url.slice(-200))}`
+function sourceOf(part: ContentPart): string {
+  if (part.type === "image_url") return part.image_url.url
+  // One provider wants the data alone.
+  return part.type === "input_audio" ? (part.input_audio.data ?? String(part.input_audio)) : ""
+}
 
-const leaveOut = (request: ChatRequest, isMeant: (url: string) => boolean): ChatRequest =>
+/** They are large, and differ in their length or their end. */
+const markOf = (source: string): string => `${source.length} ${fnv1a(source.slice(-200))}`
+
+const leaveOut = (request: ChatRequest, type: Media, isMeant: (source: string) => boolean): ChatRequest =>
   withMessages(request, (message) => {
     if (!Array.isArray(message.content)) return message
+    const isLeftOut = (part: ContentPart) => part.type === type && isMeant(sourceOf(part))
+    // Who takes no pictures may take no list either, not even one of texts.
+    if (type !== "image_url" && !message.content.some(isLeftOut)) return message
     const parts = message.content.map(
-      (part): ContentPart =>
-        part.type === "image_url" && isMeant(part.image_url.url) ? { type: "text", text: UNSEEN } : part,
+      (part): ContentPart => (isLeftOut(part) ? { type: "text", text: INSTEAD[type] } : part),
     )
-    // Who takes no pictures may take no list either.
     const texts = parts.flatMap((part) => (part.type === "text" ? [part.text] : []))
     return { ...message, content: texts.length === parts.length ? texts.join("\n\n") : parts }
   })

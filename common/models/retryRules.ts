@@ -1,5 +1,6 @@
 import { messageOf } from "../failure.ts"
 import { recordOf } from "../json.ts"
+import { isMiswrittenCall } from "./miswrittenCall.ts"
 import { HttpError, ReportedFailure } from "./modelErrors.ts"
 
 const RETRY_TUNING = {
@@ -49,6 +50,8 @@ export const isOutsidePlan = ({ status, detail }: Pick<HttpError, "status" | "de
 export const isUsedUp = ({ status, retryAfterMs = 0 }: HttpError): boolean => status === 429 && retryAfterMs > HOUR_MS
 
 function isTransient(error: unknown): boolean {
+  // The model may write its call better the next time.
+  if (isMiswrittenCall(messageOf(error))) return true
   if (error instanceof HttpError) return isTransientHttp(error.status) && !isOutsidePlan(error) && !isUsedUp(error)
   return error instanceof ReportedFailure ? error.isPassing : isTransientNetError(error)
 }
@@ -103,6 +106,7 @@ const meetsEveryModel = (error: unknown): boolean =>
 
 /** `retry` is the number of retries already made on this model. */
 function backoffDelay(retry: number, error: unknown): number {
+  if (isMiswrittenCall(messageOf(error))) return 0
   const { baseMs, capMs, jitterMs, floor429Ms, retryAfterCapMs } = RETRY_TUNING
   const isLimit = error instanceof HttpError && error.status === 429
   if (error instanceof HttpError && error.retryAfterMs !== undefined) {

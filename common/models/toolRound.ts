@@ -1,6 +1,6 @@
 import { djb2, fnv1a } from "../hash.ts"
 import { isRecord, type JsonRecord, parseJson, recordOf, textOf } from "../json.ts"
-import type { ModelMessage, ProviderNotes, ToolCall } from "../records/models.ts"
+import type { ContentPart, ModelMessage, ProviderNotes, ToolCall } from "../records/models.ts"
 import type { Dialect } from "./providers.ts"
 
 /** Makes the function that answers which call of one answer a streamed piece belongs to. */
@@ -24,6 +24,18 @@ export function callSorter(): (piece: JsonRecord) => number {
     return newest.position
   }
 }
+
+/** Adds a streamed piece to its call. */
+export function growCall(call: Writable<ToolCall>, piece: JsonRecord): void {
+  const { name, arguments: args } = recordOf(piece.function)
+  call.id = textOf(piece.id) || call.id
+  // Some servers repeat the name with every piece, and some send the arguments as the object itself.
+  if (name !== call.name) call.name += textOf(name)
+  call.arguments += isRecord(args) ? JSON.stringify(args) : textOf(args)
+  if (isRecord(piece.extra_content)) call.extraContent = piece.extra_content
+}
+
+type Writable<Fields> = { -readonly [Name in keyof Fields]: Fields[Name] }
 
 /** The arguments of a call. Null: the text is no object, or stops in the middle of one. */
 export function argumentsOf(written: string): JsonRecord | null {
@@ -65,7 +77,7 @@ export const NO_THOUGHTS = "I can go on at once."
 
 /** A chat may change its model, and one provider refuses what another one demands. */
 export function messagesFor(
-  { wantsBack, callIds, answersTools }: Dialect,
+  { wantsBack, callIds, answersTools, bareSound }: Dialect,
   messages: readonly ModelMessage[],
 ): ModelMessage[] {
   const idFor = (id: string) => (!callIds || callIds.test(id) ? id : plainId(id))
@@ -74,7 +86,7 @@ export function messagesFor(
       return [{ role: "assistant", content: "I have read the result." }, message]
     }
     if (message.tool_call_id) return { ...message, tool_call_id: idFor(message.tool_call_id) }
-    if (message.role !== "assistant") return message
+    if (message.role !== "assistant") return bareSound ? withBareSound(message) : message
     const { reasoning_content: thoughts, reasoning_details: details, tool_calls: calls, ...plain } = message
     return {
       ...plain,
@@ -91,6 +103,15 @@ export function messagesFor(
       }),
     }
   })
+}
+
+function withBareSound(message: ModelMessage): ModelMessage {
+  if (!Array.isArray(message.content)) return message
+  const content = message.content.map((part) =>
+    // A form that no other provider has, so the type does not know it.
+    part.type === "input_audio" ? ({ ...part, input_audio: part.input_audio.data } as unknown as ContentPart) : part,
+  )
+  return { ...message, content }
 }
 
 /**

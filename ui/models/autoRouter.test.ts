@@ -1,5 +1,6 @@
 import { assert, test } from "vitest"
 import type { AutoRoute, ChatMessage } from "../../common/records/chat.ts"
+import type { ModelInfo } from "../../common/records/models.ts"
 import { fakeModel } from "../../test/page/fakeModel.ts"
 import { type RoutingRequest, routeAutoModel } from "./autoRouter.ts"
 import { failoverModelsFor } from "./failover.ts"
@@ -16,6 +17,16 @@ const request: RoutingRequest = {
   allowedModels: [],
 }
 const answer = (fields: object) => JSON.stringify({ model: "claude-sonnet-5", effort: "low", coding: false, ...fields })
+const takes = (orSlug: string, audioIn: boolean): ModelInfo => ({
+  id: orSlug,
+  orSlug,
+  provider: "",
+  name: "",
+  tier: 1,
+  effort: [],
+  audioIn,
+})
+const listed = featuredModels.flatMap(({ orSlug }) => (orSlug ? [takes(orSlug, orSlug.startsWith("google/"))] : []))
 const coding = { codingModels: ["gpt-5-mini", "anthropic/claude-opus-5.5"] }
 
 const routes: readonly [name: string, reply: string, route: AutoRoute, fields?: Partial<RoutingRequest>][] = [
@@ -38,6 +49,12 @@ const routes: readonly [name: string, reply: string, route: AutoRoute, fields?: 
     { allowedModels: [" OpenAI/GPT-5.5"] },
   ],
   ["an allowlist of others", "", { model: "x/Y", effort: "medium", fallback: true }, { allowedModels: ["", "x/Y"] }],
+  [
+    "a recording goes to a model that the live list calls listening",
+    answer({}),
+    { model: "gemini-3.1-pro", effort: "medium", fallback: true },
+    { needsAudio: true, orAllModels: listed },
+  ],
   [
     "easy work on software",
     answer({ coding: true }),

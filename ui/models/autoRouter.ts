@@ -112,7 +112,7 @@ function candidatesFor(request: RoutingRequest, allowlist: readonly string[]): r
     if (!isOnAllowlist(id, allowlist) || row?.unavailable) return []
     return [{ id, when, levels: effortsForModel(row, orAllModels), row }]
   })
-  const hearing = candidates.filter(({ row }) => acceptsAudio(row))
+  const hearing = candidates.filter(({ row }) => acceptsAudio(row, orAllModels))
   return needsAudio && hearing.length ? hearing : candidates
 }
 

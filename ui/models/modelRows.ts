@@ -7,9 +7,9 @@ export function orderEffortLevels(levels: unknown): readonly EffortLevel[] {
   return Array.isArray(levels) ? EFFORT_VALUES.filter((level) => levels.includes(level)) : []
 }
 
-/** Only a row that says no refuses sound. */
-export function acceptsAudio(model: ModelInfo | undefined | null): boolean {
-  return model?.audioIn !== false
+/** Only a model that is known to take no sound refuses it: by its row, or by the live list where the row says nothing. */
+export function acceptsAudio(model: ModelInfo | undefined | null, live: readonly ModelInfo[] = []): boolean {
+  return !model || (model.audioIn ?? liveRowOf(model, live)?.audioIn) !== false
 }
 
 export interface ModelLists {

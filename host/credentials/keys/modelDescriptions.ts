@@ -93,6 +93,7 @@ export function fromOpenRouter(row: JsonRecord): ProviderModel {
   const id = textOf(row.id)
   const supported = listOf(row.supported_efforts).map(String)
   const parameters = listOf(row.supported_parameters)
+  const modalities = recordOf(row.architecture).input_modalities
   const reasons = parameters.includes("reasoning") || parameters.includes("reasoning_effort")
   return {
     id,
@@ -101,6 +102,7 @@ export function fromOpenRouter(row: JsonRecord): ProviderModel {
     inUsd: perMillion(pricing.prompt, 3) ?? 0,
     outUsd: perMillion(pricing.completion, 3) ?? 0,
     effort: supported.length > 0 ? knownEfforts(supported) : reasons ? ["low", "medium", "high"] : [],
+    audioIn: Array.isArray(modalities) ? modalities.includes("audio") : null,
   }
 }
 

@@ -1,4 +1,5 @@
 import { messageOf } from "../../../common/failure.ts"
+import { isMiswrittenCall, writeCallAgain } from "../../../common/models/miswrittenCall.ts"
 import { AuthError, BrokenAnswer } from "../../../common/models/modelErrors.ts"
 import { isGatewayDown, judgeFailure, shortReason, sleep } from "../../../common/models/retryRules.ts"
 import type { CompletionResult, EngineEvent, ModelMessage, RawUsage } from "../../../common/records/models.ts"
@@ -36,6 +37,7 @@ export async function streamCompletion(
   let mayRefresh = refreshAccessToken !== undefined
   let gatewayDown = false
   let toolCallCut = false
+  let callNote = ""
   let delivered = ""
   let reasoningChars = 0
   let usage: RawUsage | null = null
@@ -80,7 +82,9 @@ export async function streamCompletion(
     const resumed = delivered !== ""
     let error: unknown
     try {
-      const messages = resumed ? resumeMessages(request.messages, delivered, toolCallCut) : request.messages
+      const resume = toolCallCut ? RESUME_INSTRUCTION_TOOLS : RESUME_INSTRUCTION
+      const told = [resumed && resume, callNote].filter(Boolean).join(" ")
+      const messages = told ? resumeMessages(request.messages, delivered, told) : request.messages
       const answer = await streamOnce({ ...request, model, messages, accessToken, apiBase }, deliver, signal)
       return finished(model, answer, resumed)
     } catch (thrown) {
@@ -122,6 +126,7 @@ export async function streamCompletion(
         const { delayMs, maxAttempts } = step
         retries++
         gatewayDown ||= isGatewayDown(error)
+        if (isMiswrittenCall(messageOf(error))) callNote = writeCallAgain(messageOf(error))
         onEvent({ type: "retry", attempt: retries, maxAttempts, delayMs, model, reason })
         await wait(delayMs, signal)
         // A server that cannot start now may be there at the next try.
@@ -145,8 +150,8 @@ const modelChain = ({ model, fallbackModels = [] }: TurnRequest) => [
   ...fallbackModels.filter((fallback) => fallback && fallback !== model),
 ]
 
-const resumeMessages = (messages: readonly ModelMessage[], delivered: string, toolCallCut: boolean): ModelMessage[] => [
+const resumeMessages = (messages: readonly ModelMessage[], delivered: string, told: string): ModelMessage[] => [
   ...messages,
-  { role: "assistant", content: delivered },
-  { role: "user", content: toolCallCut ? RESUME_INSTRUCTION_TOOLS : RESUME_INSTRUCTION },
+  ...(delivered ? [{ role: "assistant" as const, content: delivered }] : []),
+  { role: "user", content: told },
 ]

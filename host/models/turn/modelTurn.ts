@@ -101,19 +101,17 @@ function ownKeyTurn(request: TurnRequest, group: string, { envVault, catalog }: 
   if (!endpoint) {
     throw new Error("That API key is no longer set up to run models. Check Settings → Connections → Model providers.")
   }
-  const { label, wantsBack, callIds, answersTools }: ProviderDef = PROVIDERS[endpoint.provider]
+  const provider: ProviderDef = PROVIDERS[endpoint.provider]
   const facts = catalog.lookup(endpoint.provider, request.model)
   const byo = {
-    wantsBack,
-    callIds,
-    answersTools,
+    ...provider,
     base: endpoint.base,
     headers: endpoint.headers,
     responses: envVault.providerProtocol(group, request.model) === "responses",
     reasoning: facts?.reasoning ?? true,
     price: priceOf(request.model, envVault.modelPrices(group)) ?? facts ?? undefined,
   }
-  return { turn: { ...request, byo, apiBase: undefined, accessToken: undefined }, peer: label }
+  return { turn: { ...request, byo, apiBase: undefined, accessToken: undefined }, peer: provider.label }
 }
 
 async function accountTurn(request: TurnRequest, { api }: TurnSources): Promise<RoutedTurn> {

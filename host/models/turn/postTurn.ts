@@ -1,10 +1,10 @@
 import { explanationIn, withoutKey } from "../../../common/models/explanation.ts"
 import { AuthError, HttpError } from "../../../common/models/modelErrors.ts"
 import { namedWaitMs } from "../../../common/models/namedWait.ts"
+import { bodyOf, pathOf } from "../../../common/models/protocols.ts"
 import { type ChatRequest, NOTICE_HEADER, type Refusal } from "../../../common/models/repairs.ts"
 import { httpFetch } from "../../http.ts"
 import { encodeBody } from "./encodeBody.ts"
-import { bodyOf } from "./requestBody.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
 interface Accepted {
@@ -46,10 +46,8 @@ function refusalError({ byo }: TurnRequest, status: number, text: string, retryA
   return new Error("That provider rejected this API key. Check it in Settings → Connections → Model providers.")
 }
 
-function addressOf({ byo, apiBase }: TurnRequest, { protocol }: ChatRequest): string {
-  if (!byo) return `${apiBase}/v1/proxy/chat/completions`
-  return `${byo.base}/${protocol ?? "chat/completions"}`
-}
+const addressOf = ({ byo, apiBase }: TurnRequest, request: ChatRequest): string =>
+  byo ? byo.base + pathOf(request) : `${apiBase}/v1/proxy/chat/completions`
 
 export function credentialsOf({ byo, accessToken, orgId }: TurnRequest): Readonly<Record<string, string>> {
   if (byo) return byo.headers

@@ -3,7 +3,6 @@ import { LEAST_OUTPUT_TOKENS } from "../../../common/models/outputLimit.ts"
 import type { ChatRequest } from "../../../common/models/repairs.ts"
 import { messagesFor } from "../../../common/models/toolRound.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
-import { toResponsesBody } from "./responsesApi.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
 /** The request of a turn before anybody has refused something in it. Fields without a value are not sent. */
@@ -31,12 +30,6 @@ export function chatRequest(request: TurnRequest): ChatRequest {
         }
       : routerFields(request, outputCap)),
   }
-}
-
-/** What is sent of it: the protocol decides about the form. */
-export function bodyOf(request: ChatRequest, reasoningCapable: boolean): JsonRecord {
-  const { protocol, reasoning_summary, ...body } = request
-  return protocol ? toResponsesBody({ ...request, reasoningCapable }) : body
 }
 
 /** Only the server's proxy knows these; a provider refuses what its schema does not define. */

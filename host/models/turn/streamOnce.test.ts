@@ -72,11 +72,14 @@ const repairCases: readonly (readonly [
     ["max", "xhigh"],
   ],
   [
-    "effort that does not go with tools is switched off by name",
+    "effort that does not go with tools is switched off by name where the newer protocol is missing",
     { reasoning_effort: "high" },
-    (body) => (body.reasoning_effort === "none" ? null : [400, "use /v1/responses"]),
+    (body, path) => {
+      if (path === "/responses") return [404, "not found"]
+      return body.reasoning_effort === "none" ? null : [400, "use /v1/responses or set reasoning_effort to 'none'"]
+    },
     "reasoning_effort",
-    ["high", "none"],
+    ["high", undefined, "none"],
   ],
   [
     "a refused tier walks down its ladder",
@@ -104,7 +107,7 @@ const repairCases: readonly (readonly [
     { reasoning_effort: "high" },
     refuseField("reasoning_effort", "Argument not supported on this model: reasoningEffort"),
     "reasoning_effort",
-    ["high", "none", undefined],
+    ["high", undefined],
   ],
   [
     "a level that the Responses protocol refuses is left to the model",
@@ -173,7 +176,7 @@ test("a model is asked for a level that it refused no second time, and for other
   for (const reasoning_effort of ["high", "high", "low"] as const) await ask(provider, { reasoning_effort }, { known })
   assert.deepEqual(
     provider.sent.map((body) => body.reasoning_effort),
-    ["high", "none", undefined, undefined, "low", "none", undefined],
+    ["high", undefined, undefined, "low", undefined],
   )
 })
 

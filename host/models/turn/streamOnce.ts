@@ -2,10 +2,9 @@ import { withoutKey } from "../../../common/models/explanation.ts"
 import { BrokenAnswer, HttpError, ReportedFailure } from "../../../common/models/modelErrors.ts"
 import { type ChatRequest, KnownRepairs, sendRepaired } from "../../../common/models/repairs.ts"
 import type { EngineEvent } from "../../../common/records/models.ts"
-import { chatEventTaker } from "./chatStream.ts"
+import { eventTaker } from "./answerEvents.ts"
 import { credentialsOf, postTurn } from "./postTurn.ts"
 import { chatRequest } from "./requestBody.ts"
-import { readResponsesStream } from "./responsesApi.ts"
 import { type AttemptResult, readAnswer, StreamedAnswer } from "./streamedAnswer.ts"
 import type { TurnRequest } from "./turnRequest.ts"
 
@@ -32,10 +31,10 @@ export async function streamOnce(
       turn.byo?.price,
     )
     try {
-      const result = await (request.protocol
-        ? readResponsesStream(reply.body, answer)
-        : readAnswer(reply.body, answer, chatEventTaker()))
-      return { kind: "answered", result } as const
+      const result = await readAnswer(reply.body, answer, eventTaker(request))
+      // On the newer protocol a call may end without a name, and cannot be run.
+      const toolCalls = request.protocol ? result.toolCalls.filter(({ name }) => name) : result.toolCalls
+      return { kind: "answered", result: { ...result, toolCalls } } as const
     } catch (error) {
       const status = refusedInside(error)
       if (!status) throw error

@@ -4,9 +4,8 @@ import { join } from "node:path"
 import { afterAll, assert, beforeAll, describe, test } from "vitest"
 import { BrokenAnswer } from "../../../common/models/modelErrors.ts"
 import type { EngineEvent, ModelRequest, ToolSchema } from "../../../common/records/models.ts"
-import { chatEventTaker } from "../../../host/models/turn/chatStream.ts"
+import { eventTaker } from "../../../host/models/turn/answerEvents.ts"
 import { RESUME_INSTRUCTION, RESUME_INSTRUCTION_TOOLS, streamCompletion } from "../../../host/models/turn/engine.ts"
-import { readResponsesStream } from "../../../host/models/turn/responsesApi.ts"
 import { readAnswer, StreamedAnswer } from "../../../host/models/turn/streamedAnswer.ts"
 import type { TurnRequest } from "../../../host/models/turn/turnRequest.ts"
 import type { ScriptStep, ScriptTurn } from "../../../server/scriptedModel.ts"
@@ -230,9 +229,12 @@ async function read(protocol: Protocol, chunks: readonly Uint8Array[]) {
     if (event.type === "text") text += event.text
   }, 0)
   try {
-    const result = await (protocol === "Responses"
-      ? readResponsesStream(body(), answer)
-      : readAnswer(body(), answer, chatEventTaker()))
+    const request = {
+      model: "m",
+      messages: [],
+      protocol: protocol === "Responses" ? ("responses" as const) : undefined,
+    }
+    const result = await readAnswer(body(), answer, eventTaker(request))
     return { text, finished: true, calls: result.toolCalls }
   } catch (error) {
     assert.instanceOf(error, BrokenAnswer)

@@ -25,10 +25,12 @@ const earlier: readonly ModelMessage[] = [
   assistantMessage("It is noon.", []),
 ]
 const picture = { type: "image_url" as const, image_url: { url: "data:image/png;base64,AA" } }
+const recording = { type: "input_audio" as const, input_audio: { data: "BB", format: "wav" } }
 const questions: readonly ModelMessage["content"][] = [
   "Hello",
   "What is in my note?",
   [{ type: "text", text: "What is this?" }, picture],
+  [{ type: "text", text: "And who says this?" }, recording],
   "What is 2 and 2?",
 ]
 
@@ -49,31 +51,40 @@ async function chat(ask: (messages: ModelMessage[]) => ReturnType<typeof streamC
   return heard
 }
 
-test.each(strictProviders)("$name: a chat with a tool and a picture gets through, on either road", async (row) => {
-  const { base } = await playStrictly(row)
-  const headers = { Authorization: "Bearer key-0123456789" }
-  const key = { provider: row.provider, base, headers, model: row.model }
-  const server = await openServer({ modelKeys: [key] })
-  const accessToken = (await (await signUp(server, "ada")).getAccessToken())!
-  const { wantsBack, callIds, answersTools }: ProviderDef = PROVIDERS[row.provider]
-  const byo = { wantsBack, callIds, answersTools, base, headers, reasoning: true }
-  const expected = row.onlyTalks
-    ? ["Fine.", "Fine.", "Fine.", "Fine."]
-    : ["Fine.", "read_file", "Buy milk.", "Fine.", "Fine."]
-  const roads: readonly Partial<TurnRequest>[] = [
-    { byo: { ...byo, responses: row.speaksResponses === true } },
-    { apiBase: server.base, accessToken },
-  ]
-  for (const road of roads) {
-    const notices: string[] = []
-    const waits = new Set<number>()
-    const wait = async (ms: number) => void waits.add(ms)
-    const hear = (event: EngineEvent) => void (event.type === "left_out" && notices.push(event.notice))
-    const answers = await chat((messages) =>
-      streamCompletion({ model: row.model, messages, tools, ...road }, hear, new AbortController().signal, { wait }),
-    )
-    assert.deepEqual(answers, expected)
-    assert.deepEqual([...waits], row.waitsMs ?? [])
-    assert.lengthOf(notices, row.onlyTalks || row.leavesToolOut ? 1 : 0)
-  }
-})
+test.each(strictProviders)(
+  "$name: a chat with a tool, a picture and a recording gets through, on either road",
+  async (row) => {
+    const { base, answered } = await playStrictly(row)
+    const headers = { Authorization: "Bearer key-0123456789" }
+    const key = { provider: row.provider, base, headers, model: row.model }
+    const server = await openServer({ modelKeys: [key] })
+    const accessToken = (await (await signUp(server, "ada")).getAccessToken())!
+    const provider: ProviderDef = PROVIDERS[row.provider]
+    const byo = { ...provider, base, headers, reasoning: true }
+    const expected = row.onlyTalks
+      ? ["Fine.", "Fine.", "Fine.", "Fine.", "Fine."]
+      : ["Fine.", row.saysBefore ?? "read_file", "Buy milk.", "Fine.", "Fine.", "Fine."]
+    const roads: readonly Partial<TurnRequest>[] = [
+      { byo: { ...byo, responses: row.speaksResponses === true } },
+      { apiBase: server.base, accessToken },
+    ]
+    for (const road of roads) {
+      const notices: string[] = []
+      const waits = new Set<number>()
+      const wait = async (ms: number) => void waits.add(ms)
+      const hear = (event: EngineEvent) => void (event.type === "left_out" && notices.push(event.notice))
+      const answers = await chat((messages) =>
+        streamCompletion(
+          { model: row.model, messages, tools, reasoning_effort: row.effort, ...road },
+          hear,
+          new AbortController().signal,
+          { wait },
+        ),
+      )
+      assert.deepEqual(answers, expected)
+      assert.deepEqual([...waits], row.waitsMs ?? [])
+      assert.lengthOf(notices, row.onlyTalks || row.leavesToolOut ? 1 : 0)
+    }
+    assert.isFalse(answered.some((request) => request.reasoning_effort === "none"))
+  },
+)

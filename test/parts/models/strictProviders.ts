@@ -1,5 +1,5 @@
 import type { ProviderId } from "../../../common/models/providers.ts"
-import type { ModelMessage } from "../../../common/records/models.ts"
+import type { EffortLevel, ModelMessage } from "../../../common/records/models.ts"
 import {
   calls,
   type PlayedProvider,
@@ -16,13 +16,17 @@ export interface StrictProvider {
   readonly provider: ProviderId
   readonly model: string
   readonly speaksResponses?: true
+  /** The level of thinking that is asked for. */
+  readonly effort?: EffortLevel
   /** What it sends with each answer, beside its text and calls. */
   readonly beside?: object
-  /** The status and the reason, or undefined to answer. */
-  refuse(request: ProviderRequest): readonly [status: number, reason: string | object] | undefined
+  /** The status and the reason, what it streams before it gives up, or undefined to answer. */
+  refuse(request: ProviderRequest): readonly [status: number, reason: string | object] | readonly object[] | undefined
   /** It cannot call a tool, so that the question is answered without. */
   readonly onlyTalks?: true
   readonly leavesToolOut?: true
+  /** Its words before a call. */
+  readonly saysBefore?: string
   /** How long it is left alone, one wait after the other. */
   readonly waitsMs?: readonly number[]
 }
@@ -39,12 +43,12 @@ export function playStrictly({
     const refusal = refuse(request)
     if (refusal) {
       const [status, reason] = refusal
+      if (typeof status !== "number") return refusal as readonly object[]
       return typeof reason === "string" ? refuses(status, reason) : { status, body: { error: reason } }
     }
     const last = request.messages.at(-1)
-    const wantsNote = last?.role === "user" && /note/.test(JSON.stringify(last.content))
     const given =
-      wantsNote && request.tools
+      asksForNote(request) && request.tools
         ? calls("read_file", { path: "note.txt" })
         : says(last?.role === "tool" ? "Buy milk." : "Fine.")
     return beside && Array.isArray(given) ? [{ choices: [{ delta: beside }] }, ...given] : given
@@ -52,6 +56,8 @@ export function playStrictly({
   return playProvider([model], answer, { isRouter: provider === "openrouter", speaksResponses })
 }
 
+const asksForNote = ({ messages }: ProviderRequest) =>
+  messages.at(-1)?.role === "user" && /my note|complete call again/.test(JSON.stringify(messages.at(-1)))
 const answersIn = ({ messages }: ProviderRequest) => messages.filter(({ role }) => role === "assistant")
 const isQuestion = ({ role }: ModelMessage) => role === "user"
 const has = (request: ProviderRequest, words: RegExp) => words.test(JSON.stringify(request))
@@ -69,9 +75,11 @@ const returned = JSON.stringify([{ ...sealed[0], text: "Let me look." }, sealed[
 let asked = 0
 
 const withoutTools = { model: "m", onlyTalks: true } as const
-const withoutPictures = (reason: string, status = 400) => ({
-  refuse: (request: ProviderRequest) => (has(request, /"image_url"/) ? ([status, reason] as const) : undefined),
+const refusesWith = (part: RegExp, reason: string, status = 400) => ({
+  refuse: (request: ProviderRequest) => (has(request, part) ? ([status, reason] as const) : undefined),
 })
+const withoutPictures = (reason: string, status?: number) => refusesWith(/"(image_url|input_audio)"/, reason, status)
+const withoutSound = (reason: string, status?: number) => refusesWith(/"input_audio"/, reason, status)
 const refusesTools = (reason: string, status = 400) => ({
   ...withoutTools,
   refuse: (request: ProviderRequest) =>
@@ -118,9 +126,11 @@ export const strictProviders: readonly StrictProvider[] = [
     beside: { reasoning_content: "Let me look." },
     refuse(request) {
       if (lacks("reasoning_content", request, answersIn(request))) return [400, thoughtsMissing]
-      const at = request.messages.findIndex(({ content }) => JSON.stringify(content).includes('"image_url"'))
+      const isMedia = ({ content }: ModelMessage) => /"(image_url|input_audio)":/.exec(JSON.stringify(content))
+      const at = request.messages.findIndex(isMedia)
       if (at < 0) return undefined
-      const reason = `messages[${at}]: unknown variant \`image_url\`, expected \`text\` at line 1 column 87`
+      const kind = isMedia(request.messages[at]!)?.[1]
+      const reason = `messages[${at}]: unknown variant \`${kind}\`, expected \`text\` at line 1 column 87`
       return [400, `Failed to deserialize the JSON body into the target type: ${reason}`]
     },
   },
@@ -186,7 +196,7 @@ export const strictProviders: readonly StrictProvider[] = [
     name: "a model of OpenRouter's that reads text only",
     provider: "openrouter",
     model: "qwen/qwen3-coder",
-    ...withoutPictures("No endpoints found that support image input", 404),
+    ...refusesWith(/"image_url"/, "No endpoints found that support image input", 404),
   },
   {
     name: "Z.AI's models that read text only",
@@ -205,6 +215,99 @@ export const strictProviders: readonly StrictProvider[] = [
     provider: "cerebras",
     model: "gpt-oss-120b",
     ...withoutPictures("body.messages.5.user.content.1.type: Input should be 'text'", 422),
+  },
+  {
+    name: "a model of OpenRouter's that hears nothing",
+    provider: "openrouter",
+    model: "anthropic/claude-sonnet-5",
+    ...withoutSound("No endpoints found that support input audio", 404),
+  },
+  {
+    name: "Mistral's models that hear, which want the bare data",
+    provider: "mistral",
+    model: "voxtral-small-latest",
+    ...refusesWith(/"input_audio":\{/, "Input should be a valid string", 422),
+  },
+  {
+    name: "llama.cpp's server, with a model that sees nothing",
+    provider: "together",
+    model: "qwen3-8b",
+    refuse: (request) =>
+      has(request, /"image_url"/)
+        ? [500, "image input is not supported - hint: if this is unexpected, you may need to provide the mmproj"]
+        : has(request, /"input_audio"/)
+          ? [500, "audio input is not supported - hint: if this is unexpected, you may need to provide the mmproj"]
+          : undefined,
+  },
+  {
+    name: "OpenAI's models whose tools are there on the Responses protocol alone",
+    provider: "openai",
+    model: "gpt-6.2-sol",
+    speaksResponses: true,
+    refuse({ input, tools, reasoning_effort: effort }) {
+      const reason =
+        "Function tools with reasoning_effort are not supported for gpt-6.2-sol in /v1/chat/completions. To use function tools, use /v1/responses or set reasoning_effort to 'none'."
+      if (effort === "none") return [400, "Unsupported value: 'none'. Supported values are: 'low', 'medium', 'high'."]
+      return tools && !input ? [400, reason] : undefined
+    },
+  },
+  {
+    name: "OpenAI's models that are there on the Responses protocol alone",
+    provider: "openai",
+    model: "gpt-5.5-pro",
+    speaksResponses: true,
+    refuse: ({ input }) =>
+      input ? undefined : [404, "This model is only supported in v1/responses and not in v1/chat/completions."],
+  },
+  {
+    name: "Qwen at Groq, which thinks or does not",
+    provider: "groq",
+    model: "qwen/qwen3-32b",
+    effort: "high",
+    refuse: ({ reasoning_effort: effort }) =>
+      effort && effort !== "none" ? [400, "`reasoning_effort` must be one of `none` or `default`"] : undefined,
+  },
+  {
+    name: "Mistral's models with one level of thinking",
+    provider: "mistral",
+    model: "mistral-medium-latest",
+    effort: "medium",
+    refuse: ({ reasoning_effort: effort }) =>
+      effort && effort !== "none" && effort !== "high"
+        ? [422, { detail: [{ loc: ["body", "reasoning_effort"], msg: "Input should be 'high' or 'none'" }] }]
+        : undefined,
+  },
+  {
+    name: "Groq, of a call that the model has written wrongly",
+    provider: "groq",
+    model: "openai/gpt-oss-120b",
+    waitsMs: [0],
+    refuse: (request) =>
+      asksForNote(request) && !has(request, /Write the complete call again/)
+        ? [
+            400,
+            {
+              message:
+                "Failed to call a function. Please adjust your prompt. See 'failed_generation' for more details.",
+              code: "tool_use_failed",
+              failed_generation: '{"name": "read_file", "arguments": {"path": "note.txt"',
+            },
+          ]
+        : undefined,
+  },
+  {
+    name: "Gemini, of a call that the model has written wrongly",
+    provider: "google",
+    model: "gemini-3.5-flash",
+    waitsMs: [0],
+    refuse: (request) =>
+      asksForNote(request) && !has(request, /Write the complete call again/)
+        ? [
+            { choices: [{ delta: { content: "I look. " } }] },
+            { choices: [{ delta: {}, finish_reason: "function_call_filter: MALFORMED_FUNCTION_CALL" }], usage: {} },
+          ]
+        : undefined,
+    saysBefore: "I look. ",
   },
   {
     name: "a provider that does not take one tool",

@@ -1,3 +1,4 @@
+import { CANNOT_HEAR } from "../../../common/models/requestChanges.ts"
 import type { Attachment } from "../../../common/records/chat.ts"
 
 interface AttachedFilesOptions {
@@ -94,7 +95,7 @@ function unheardSound(attachment: Attachment, onDisk: boolean, hearing: boolean)
     return `The user attached ${soundName(attachment)}. Only the newest recording of a conversation is sent to you, so you cannot hear this one now: rely on what you have said about it, and ask for it again if you need more.`
   }
   const reason = !attachment.unreadable
-    ? ": this model does not accept audio input. Tell them plainly, and say that switching this chat to a model that listens (the model picker marks them) would let you hear it."
+    ? `: ${CANNOT_HEAR}`
     : ". It could not be read here — say so and ask for it as MP3 or WAV rather than guessing what is in it."
   const place = onDisk ? ` The file is at ${attachment.path}; no file tool can read a sound, so do not try.` : ""
   return `The user attached ${soundName(attachment)}, and you have NOT heard it${reason}${place}`

@@ -16,7 +16,7 @@ let lastRetryNotice = Number.NEGATIVE_INFINITY
 
 /** Says now and then that a model is waited for, however many requests do so. */
 export function noticeRetry({ attempt, maxAttempts, reason, delayMs }: Omit<RetryNotice, "kind">): void {
-  if (Date.now() - lastRetryNotice < RETRY_NOTICE_MS) return
+  if (delayMs === 0 || Date.now() - lastRetryNotice < RETRY_NOTICE_MS) return
   lastRetryNotice = Date.now()
   const tries = `(${attempt}/${maxAttempts})…`
   if (reason === "HTTP 429") {

@@ -54,7 +54,7 @@ export function resolveTurnModel(
     row,
     isStandIn: standIn !== undefined,
     contextWindow: contextWindowOf(row),
-    hearing: acceptsAudio(row),
+    hearing: acceptsAudio(row, lists.orAllModels),
     isPersonal,
     effort: isFusion ? undefined : effort,
     provider: fast && /opus/i.test(`${id} ${slug}`) ? { sort: "throughput" } : undefined,

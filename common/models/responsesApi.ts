@@ -1,7 +1,5 @@
-import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
-import { ReportedFailure } from "../../../common/models/modelErrors.ts"
-import type { RawUsage } from "../../../common/records/models.ts"
-import { type AttemptResult, type GrowingCall, readAnswer, type StreamedAnswer } from "./streamedAnswer.ts"
+import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../json.ts"
+import type { ChatEvent } from "./chatEvent.ts"
 
 // ---- the request ----
 
@@ -123,83 +121,70 @@ function outputText(content: unknown): string {
 
 // ---- the answer ----
 
-export async function readResponsesStream(
-  body: AsyncIterable<Uint8Array>,
-  answer: StreamedAnswer,
-): Promise<AttemptResult> {
-  const result = await readAnswer(body, answer, responsesEventTaker())
-  // A call whose name never arrived cannot be run.
-  return { ...result, toolCalls: result.toolCalls.filter((call) => call.name) }
-}
+/** Makes the function that reads the events of one Responses stream, in their order. */
+export function responsesEventReader(): (event: JsonRecord) => ChatEvent {
+  const calls = new Map<string, { readonly index: number; written: string }>()
+  let hasThoughts = false
 
-/** Makes the function that puts the events of one Responses stream into the answer. */
-function responsesEventTaker(): (event: JsonRecord, answer: StreamedAnswer) => void {
-  const calls = new Map<string, GrowingCall>()
-
-  function callOf(key: string, answer: StreamedAnswer, item: JsonRecord): GrowingCall {
-    const known = calls.get(key)
-    if (known) return known
+  /** What is new of a call. `whole` repeats all that came of it in pieces. */
+  function callPiece(key: string, told: JsonRecord, { delta = "", whole = "" }): JsonRecord {
     // Positions count the tool calls alone; the endpoint's numbering counts its other items too.
-    const call = answer.callAt(answer.callCount, textOf(item.call_id), textOf(item.name))
+    const call = calls.get(key) ?? { index: calls.size, written: "" }
     calls.set(key, call)
-    return call
+    const added = delta || (whole.startsWith(call.written) ? whole.slice(call.written.length) : "")
+    call.written += added
+    return { index: call.index, id: told.call_id, function: { name: told.name, arguments: added } }
   }
 
-  return (event, answer) => {
+  return (event) => {
     const item = recordOf(event.item)
     const itemKey = textOf(item.id) || textOf(event.item_id)
+    const delta = textOf(event.delta)
     switch (event.type) {
       case "response.output_text.delta":
       case "response.refusal.delta":
-        answer.addText(textOf(event.delta))
-        break
+        return { ...nothing, text: delta }
       case "response.reasoning_summary_text.delta":
       case "response.reasoning_text.delta":
-        answer.addReasoning(textOf(event.delta))
-        break
+        hasThoughts = true
+        return { ...nothing, thinking: delta }
       case "response.reasoning_summary_part.added":
         // One thinking may be summed up in several parts, each with a heading.
-        if (answer.reasoningChars > 0) answer.addReasoning("\n\n")
-        break
+        return { ...nothing, thinking: hasThoughts ? "\n\n" : "" }
       case "response.output_item.added":
-        if (item.type === "function_call") callOf(itemKey || `item_${answer.callCount}`, answer, item)
-        break
-      case "response.function_call_arguments.delta": {
-        const call = callOf(itemKey, answer, event)
-        call.arguments += textOf(event.delta)
-        call.id = textOf(event.call_id) || call.id
-        answer.reportCall(call)
-        break
-      }
-      case "response.function_call_arguments.done": {
-        const call = callOf(itemKey, answer, event)
-        if (typeof event.arguments === "string") call.arguments = event.arguments
-        call.id = textOf(event.call_id) || call.id
-        break
-      }
-      case "response.output_item.done": {
-        if (item.type !== "function_call") break
-        const call = callOf(itemKey, answer, item)
-        call.name = textOf(item.name) || call.name
-        call.id = textOf(item.call_id) || call.id
-        call.arguments = textOf(item.arguments) || call.arguments
-        answer.reportCall(call)
-        break
-      }
+        if (item.type !== "function_call") return nothing
+        return { ...nothing, calls: [callPiece(itemKey || `item_${calls.size}`, item, {})] }
+      case "response.function_call_arguments.delta":
+        return { ...nothing, calls: [callPiece(itemKey, event, { delta })] }
+      case "response.function_call_arguments.done":
+        return { ...nothing, calls: [callPiece(itemKey, event, { whole: textOf(event.arguments) })] }
+      case "response.output_item.done":
+        if (item.type !== "function_call") return nothing
+        return { ...nothing, calls: [callPiece(itemKey, item, { whole: textOf(item.arguments) })] }
       case "response.completed":
       case "response.incomplete": {
         const response = recordOf(event.response)
-        answer.keepUsage(normalizeUsage(response.usage))
-        if (event.type === "response.completed") answer.finishReason = answer.callCount > 0 ? "tool_calls" : "stop"
-        else answer.finishReason = incompleteReason(response)
-        break
+        const completed = calls.size > 0 ? "tool_calls" : "stop"
+        const finishReason = event.type === "response.completed" ? completed : incompleteReason(response)
+        return { ...nothing, usage: normalizeUsage(response.usage), finishReason }
       }
       case "response.failed":
       case "error":
-        answer.keepUsage(normalizeUsage(recordOf(event.response).usage))
-        throw failureIn(event, answer)
+        return { ...nothing, usage: normalizeUsage(recordOf(event.response).usage), failure: failureIn(event) }
+      default:
+        return nothing
     }
   }
+}
+
+const nothing: ChatEvent = {
+  text: "",
+  thinking: "",
+  notes: {},
+  calls: [],
+  usage: null,
+  finishReason: "",
+  failure: null,
 }
 
 function incompleteReason(response: JsonRecord): string {
@@ -207,15 +192,15 @@ function incompleteReason(response: JsonRecord): string {
   return reason === "max_output_tokens" ? "length" : reason || "incomplete"
 }
 
-function failureIn(event: JsonRecord, answer: StreamedAnswer): ReportedFailure {
+function failureIn(event: JsonRecord): ChatEvent["failure"] {
   const sources = [recordOf(event.response).error, event.error, event].map(recordOf)
   const { message, code } = sources.find((source) => textOf(source.message) || textOf(source.code)) ?? {}
-  const text = textOf(message) || textOf(code) || "the model reported a failure"
-  return new ReportedFailure(answer.withoutKey(text), /server_error|rate_limit|overloaded/.test(textOf(code)))
+  const isPassing = /server_error|rate_limit|overloaded/.test(textOf(code))
+  return { status: isPassing ? 500 : 400, message: textOf(message) || textOf(code) || "the model reported a failure" }
 }
 
 /** Token usage in the field names of chat completions, which the rest of the application reads. */
-function normalizeUsage(usage: unknown): RawUsage | null {
+function normalizeUsage(usage: unknown): JsonRecord | null {
   if (!isRecord(usage)) return null
   const count = (value: unknown) => (typeof value === "number" ? value : 0)
   const prompt = count(usage.input_tokens)
@@ -227,5 +212,6 @@ function normalizeUsage(usage: unknown): RawUsage | null {
     total_tokens: count(usage.total_tokens) || prompt + completion,
     prompt_tokens_details: { cached_tokens: count(recordOf(usage.input_tokens_details).cached_tokens) },
     ...(typeof reasoning === "number" ? { completion_tokens_details: { reasoning_tokens: reasoning } } : {}),
+    ...(usage.cost ? { cost: usage.cost } : {}),
   }
 }

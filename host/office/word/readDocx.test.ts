@@ -47,6 +47,36 @@ test("only what is empty is called so", () => {
   ])
 })
 
+test("what people see in and beside the text is told, and the text stays as edits find it", () => {
+  const run = (text: string, looks = "") => `<w:r><w:rPr>${looks}</w:rPr><w:t>${text}</w:t></w:r>`
+  const raised = '<w:vertAlign w:val="superscript"/>'
+  const math =
+    "<m:oMath><m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup><m:r><m:t>2</m:t></m:r></m:sup></m:sSup></m:oMath>"
+  const note = '<w:commentRangeStart w:id="7"/>' + run("the fee") + '<w:commentRangeEnd w:id="7"/>'
+  const parts = {
+    "word/document.xml": [
+      run("Add 10") + run("3", raised) + run(" to ") + run("old ", "<w:strike/>") + run("new"),
+      run("Solve ") + math,
+      run("Pay ") + note + '<w:r><w:commentReference w:id="7"/><w:footnoteReference w:id="2"/></w:r>',
+    ]
+      .map((content) => `<w:p>${content}</w:p>`)
+      .join(""),
+    "word/header1.xml": `<w:p>${run("Offer [number]")}</w:p>`,
+    "word/comments.xml": `<w:comment w:id="7" w:author="Ann"><w:p>${run("Lower it")}</w:p></w:comment>`,
+    "word/footnotes.xml": `<w:footnote w:id="2"><w:p>${run("Net")}</w:p></w:footnote>`,
+  }
+  const document = writeZip(Object.entries(parts).map(([name, xml]) => pack(name, Buffer.from(xml))))
+  assert.deepEqual(readDocx(document).split("\n").slice(3), [
+    '0\t[seen as "10<sup>3</sup> … ~~old~~"] Add 103 to old new',
+    '1\t[formula seen as "x<sup>2</sup>"] Solve ',
+    "2\tPay the fee",
+    "",
+    "Header: Offer [number]",
+    "Footnote 1 (paragraph 2): Net",
+    'Comment by Ann (paragraph 2, on "the fee"): Lower it',
+  ])
+})
+
 test("the check tells what is in the file", () => {
   const facts = { complete: true, paragraphs: 14, words: 53, tables: 1, tracked_revisions: 2, comments: 1, parts: 23 }
   assert.deepEqual(inspectDocx(agreement), facts)

@@ -1,9 +1,12 @@
 import { countOf } from "../../../common/countOf.ts"
 import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
+import { formulasIn } from "../formulaText.ts"
+import { type BesideBody, readBesideBody } from "./besideBody.ts"
 import { numbersOf } from "./numbers.ts"
 import { openPackage, PackageTexts } from "./package.ts"
 import { DELETION, type Paragraph, parsePart, type WordPart } from "./paragraphs.ts"
 import { isTracking } from "./revisions.ts"
+import { markedWords } from "./seenMarks.ts"
 
 const READ_DEFAULT = 400
 const READ_MAX_LINE = 2000
@@ -38,11 +41,22 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
   const text = new HiddenText(paragraphs.map((paragraph) => paragraph.text).join("\n"), withinLines(secrets))
   let place = paragraphs.slice(0, start).reduce((length, paragraph) => length + paragraph.text.length + 1, 0)
   const rows = shown.map((paragraph) => {
+    const from = place
     const beginning = text.slice(place, place + Math.min(paragraph.text.length, READ_MAX_LINE))
     place += paragraph.text.length + 1
-    return `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph, numbers[paragraph.index], beginning)}`
+    const marked = markedWords(paragraph, (first, last) => (first < last ? text.slice(from + first, from + last) : ""))
+    const seen = [...formulasIn(pack.xml.slice(paragraph.start, paragraph.end)), ...marked].join(" … ")
+    return `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph, numbers[paragraph.index], beginning, seen)}`
   })
-  return [...head, ...rows, ...footer(start, end, total)].join("\n")
+  const beside = readBesideBody(texts, pack.xml, paragraphs)
+    .filter(({ paragraph = 0 }) => start <= paragraph && paragraph < end)
+    .map((one) => new HiddenText(besideRow(one), secrets).slice(0, READ_MAX_LINE))
+  return [...head, ...rows, ...(beside.length > 0 ? ["", ...beside] : []), ...footer(start, end, total)].join("\n")
+}
+
+function besideRow({ label, text, paragraph, about }: BesideBody): string {
+  const place = paragraph === undefined ? "" : ` (paragraph ${paragraph}${about ? `, on "${about}"` : ""})`
+  return `${label}${place}: ${text}`
 }
 
 function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: WordPart, texts: PackageTexts): string {
@@ -68,11 +82,19 @@ function rowOf(
   { style, listLevel, inTable, text, holds }: Paragraph,
   number: string | undefined,
   beginning: string,
+  seen: string,
 ): string {
   const hasWords = text.trim() !== ""
   const others = [...holds].filter((one) => !hasWords || !QUIET.has(one))
   const list = listLevel !== undefined && `list·L${listLevel}`
-  const tags = [style, list, number && `"${number}"`, inTable && "table", ...others].filter(Boolean)
+  const tags = [
+    style,
+    list,
+    number && `"${number}"`,
+    inTable && "table",
+    ...others,
+    seen && `seen as "${seen}"`,
+  ].filter(Boolean)
   if (!hasWords && others.length > 0) return `[${tags.join(" ")}] (no text)`
   const shown = text.length > READ_MAX_LINE ? `${beginning} …[clipped: ${text.length} chars]` : beginning
   return (tags.length > 0 ? `[${tags.join(" ")}] ` : "") + (shown || "(empty paragraph)")

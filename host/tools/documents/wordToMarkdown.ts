@@ -1,17 +1,27 @@
-import { openPackage } from "../../office/word/package.ts"
+import { withFormulasAsWords } from "../../office/formulaText.ts"
+import { readBesideBody } from "../../office/word/besideBody.ts"
+import { openPackage, PackageTexts } from "../../office/word/package.ts"
+import { parsePart } from "../../office/word/paragraphs.ts"
 import { htmlToMarkdown } from "../web/pageText.ts"
 
 /** A Word document as Markdown, without its pictures. */
 export async function wordToMarkdown(document: Uint8Array): Promise<string> {
   // Of a file that is none, the library would tell what its own reader has missed.
-  openPackage(document)
+  const pack = openPackage(document)
+  const texts = new PackageTexts(pack)
+  texts.write(pack.main, withFormulasAsWords(pack.xml))
   const { default: mammoth } = await import("mammoth")
   const { value } = await mammoth.convertToHtml(
-    { buffer: Buffer.from(document) },
+    { buffer: texts.pack() },
     {
       styleMap: ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh"],
       convertImage: mammoth.images.imgElement(async () => ({ src: "" })),
     },
   )
-  return htmlToMarkdown(value).markdown
+  const boxes = value.replace(/<input type="checkbox"( checked)?[^>]*>/g, (_, checked) => (checked ? "[x]" : "[ ]"))
+  // It has put the notes below the text itself.
+  const beside = readBesideBody(texts, pack.xml, parsePart(pack.xml).paragraphs)
+    .filter(({ label }) => !/^(?:Foot|End)note/.test(label))
+    .map(({ label, text, about }) => `${label}${about ? ` on "${about}"` : ""}: ${text}`)
+  return [htmlToMarkdown(boxes).markdown, ...(beside.length > 0 ? ["---", ...beside] : [])].join("\n\n")
 }

@@ -35,6 +35,11 @@ const cases: [string, string, string][] = [
     '<pre><code class="language-ts">const a = 1\n\n  b &lt; c\n</code></pre> <code>x  y</code>',
     "```ts\nconst a = 1\n\n  b < c\n```\n\n`x y`",
   ],
+  [
+    "what is raised, lowered or crossed out",
+    "10<sup>24</sup> H<sub>2</sub>O<sup></sup> <del>40 €</del> 30 €",
+    "10<sup>24</sup> H<sub>2</sub>O ~~40 €~~ 30 €",
+  ],
   ["quotes", "<blockquote><p>a</p><p>b</p></blockquote>", "> a\n>\n> b"],
   ["references", "&copy; &#8364;&#x41; &nbsp;AT&T &unknown; &Omega;&hellip;", "© €A AT&T &unknown; Ω…"],
   ["blanks around marks", "a<b> b </b>c<i></i>d", "a **b** c d"],

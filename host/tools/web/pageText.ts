@@ -184,6 +184,15 @@ function inlineNode(node: HtmlNode, base: Base): string {
     case "em":
     case "i":
       return marked(children, "*", inlineOf(children, base))
+    case "del":
+    case "s":
+    case "strike":
+      return marked(children, "~~", inlineOf(children, base))
+    case "sub":
+    case "sup": {
+      const text = inlineOf(children, base)
+      return text && around(children, `<${name}>${text}</${name}>`)
+    }
     default: {
       const inner = children.map((child) => inlineNode(child, base)).join("")
       return blockElements.has(name) ? ` ${inner} ` : inner

@@ -38,6 +38,11 @@ export class WorkingFolder {
     return this.allowOutside ? this.path(given) : safe(this.root, given)
   }
 
+  /** The same with all links on it followed. */
+  realPlace(given = ""): Promise<string> {
+    return this.#naming(given || ".", "Path", async () => realPlace(await this.checkedPath(given)))
+  }
+
   /** For reading. Whoever opens it closes it. `kind` is what a missing file is called. */
   openFile(given: string, kind = "File"): Promise<FileHandle> {
     // A pipe would be waited for without end, so it is opened without waiting and then refused.

@@ -1,14 +1,13 @@
 import type { FileHandle } from "node:fs/promises"
-import { extname } from "node:path"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret, withinLines } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
-import { wayToReadOlder } from "./documents/olderKinds.ts"
 import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
+import { refuseOther } from "./refuseOtherFiles.ts"
 import { hostTool } from "./tool.ts"
 
 const PAGE_LINES = 2000
@@ -29,7 +28,7 @@ export const readFile = hostTool({
   async run({ path, offset = 1, limit = PAGE_LINES }, context) {
     const { folder, meta, secrets } = context
     await using file = await folder.openFile(path)
-    await refuseOtherFiles(file, path)
+    await refuseOther(file, path)
     const version = await versionOf(file)
     const first = Math.max(1, Math.floor(offset))
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
@@ -60,25 +59,6 @@ async function readPage(file: FileHandle, first: number, limit: number, maxLengt
     return line.length > maxLength ? `${page} …[line clipped: ${line.length} chars]` : page
   })
   return { lines, total: read.total }
-}
-
-const converted = new Set([".epub", ".potx", ".pptx", ".xls", ".xlsx", ".xltx"])
-
-/** Names the tool that reads what is no text. */
-async function refuseOtherFiles(file: FileHandle, path: string): Promise<void> {
-  const start = Buffer.alloc(64 * 1024)
-  const { bytesRead } = await file.read(start, 0, start.length, 0)
-  const sample = start.subarray(0, bytesRead)
-  const extension = extname(path).toLowerCase()
-  if (pictureType(sample)) throw new Error(`${path} is a picture. Look at it with view_image.`)
-  if (sample.subarray(0, 5).toString("latin1") === "%PDF-") throw new Error(`${path} is a PDF. Read it with read_pdf.`)
-  if (isText(sample)) return
-  if (extension === ".docx" || extension === ".dotx")
-    throw new Error(`${path} is a Word document. Read it with read_docx.`)
-  if (converted.has(extension))
-    throw new Error(`${path} is a document. Turn it into text with convert_document, then read that.`)
-  const way = await wayToReadOlder(path)
-  throw new Error(way ? `${path}: ${way}` : `${path} is not a text file.`)
 }
 
 export const writeFile = hostTool({

@@ -24,7 +24,10 @@ beforeAll(() => {
     "root/binary": Buffer.from("one\0"),
     "root/utf16.txt": Buffer.from("\ufeffone", "utf16le"),
     "root/latin1.txt": Buffer.from("caf\xe9", "latin1"),
-    "root/large.txt": "one\n".repeat(1_250_001),
+    "odd/large.txt": "one\n".repeat(1_250_001),
+    "odd/a.pdf": "%PDF-1.7 one",
+    "odd/b.DOCX": Buffer.from("PK\0one"),
+    "odd/old.log.gz": Buffer.from("\x1f\x8b\0"),
     "outside/secret.txt": "one",
   }
   for (const [name, content] of Object.entries(files)) {
@@ -77,7 +80,15 @@ test.each(searches)("%s", async (_name, args, lines) => assert.deepEqual(await f
 test("what cannot be searched is said", async () => {
   await expect(find({ pattern: "(" })).rejects.toThrow("Invalid pattern: ")
   await expect(find({ pattern: "a", path: "none" })).rejects.toThrow("Path not found: none")
-  await expect(find({ pattern: "a", path: "large.txt" })).rejects.toThrow("too large")
+  const odd = join(base, "odd")
+  await expect(find({ pattern: "a", path: `${odd}/large.txt` }, true)).rejects.toThrow("too large")
+  await expect(find({ pattern: "a", path: `${odd}/b.DOCX` }, true)).rejects.toThrow("Read it with read_docx")
+  assert.deepEqual(await find({ pattern: "one", path: odd }, true), [
+    "(no match)",
+    `[Not searched, too large for grep: ${odd}/large.txt. Search them with run_shell.]`,
+    `[Not searched, documents: ${odd}/a.pdf, ${odd}/b.DOCX. Read them with read_pdf or read_docx, or turn them into text with convert_document.]`,
+    `[Not searched, packed: ${odd}/old.log.gz. Search them with run_shell.]`,
+  ])
   await expect(find({ pattern: "a", path: "way-out" })).rejects.toThrow("Path escapes project root")
   assert.deepEqual(await find({ pattern: "one", path: "way-out" }, true), [
     `${join(base, "outside")}/secret.txt:1: one`,

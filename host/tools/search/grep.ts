@@ -6,6 +6,7 @@ import type { Secret } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlace } from "../../files/guards.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
+import { refuseOtherFiles } from "../refuseOtherFiles.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import {
   byName,
@@ -13,8 +14,10 @@ import {
   type FileWindow,
   globPattern,
   MAX_FILE_BYTES,
+  type Obstacle,
   type SearchRequest,
   searchPattern,
+  type Unsearched,
 } from "./searchFiles.ts"
 import type { SearchTasks } from "./searchWorker.ts"
 
@@ -49,7 +52,7 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       const pattern = withKeys(given, secrets())
       searchPattern(pattern, "")
       if (glob) globPattern(glob)
-      const place = await realPlace(await folder.checkedPath(path))
+      const place = await folder.realPlace(path)
       const found = await stat(place).catch(() => undefined)
       if (!found) throw new Error(`Path not found: ${path}`)
       const isFile = !found.isDirectory()
@@ -66,24 +69,47 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       }
       const first = Math.max(0, Math.floor(offset))
       const end = first + Math.min(MAX_MATCHES, Math.max(1, Math.floor(limit)))
-      const { files, total } = isFile
+      const { files, total, unsearched } = isFile
         ? await countOne(threads[0], request, basename(place))
         : await countAll(threads, request, end)
-      if (total === 0) return "(no match)"
-      if (first >= total) return `(There are only ${total} matches.)`
+      const prefix = shownFolder(root, request.start)
+      const notes = notesOn(unsearched, prefix)
+      if (total === 0) {
+        if (isFile) await refuseOtherFiles(folder, path)
+        return ["(no match)", ...notes].join("\n")
+      }
+      if (first >= total) return [`(There are only ${total} matches.)`, ...notes].join("\n")
 
       const windows = windowsOf(files, first, end)
       const lines = await threads[0].call("showMatches", [request, windows, secrets()], TIME_LIMIT)
-      const prefix = shownFolder(root, request.start)
       const shown = windows.flatMap(({ file }, index) =>
         (lines[index] ?? []).map((match) => `${prefix}${file}:${match.line}: ${match.text}`),
       )
       if (end < total)
-        shown.push("", `[Showing matches ${first + 1}-${end} of ${total}. Call grep with offset=${end} to see more.]`)
-      return shown.join("\n")
+        notes.unshift(`[Showing matches ${first + 1}-${end} of ${total}. Call grep with offset=${end} to see more.]`)
+      return [...shown, ...(notes.length ? ["", ...notes] : [])].join("\n")
     },
   })
 }
+
+/** How many files that were not searched are named, of each kind. */
+const NAMED_FILES = 5
+
+const obstacles: Readonly<Record<Obstacle, readonly [what: string, way: string]>> = {
+  large: [`too large for grep`, "Search them with run_shell."],
+  document: ["documents", "Read them with read_pdf or read_docx, or turn them into text with convert_document."],
+  packed: ["packed", "Search them with run_shell."],
+  locked: ["not to be read by this user of the computer", "Tell the user if they matter."],
+}
+
+/** A model would take silence for "there is none". */
+const notesOn = (unsearched: readonly Unsearched[], prefix: string): string[] =>
+  Object.entries(obstacles).flatMap(([kind, [what, way]]) => {
+    const files = unsearched.flatMap(({ file, obstacle }) => (obstacle === kind ? `${prefix}${file}` || "." : []))
+    if (files.length === 0) return []
+    const more = files.length > NAMED_FILES ? ` and ${files.length - NAMED_FILES} more` : ""
+    return `[Not searched, ${what}: ${files.sort().slice(0, NAMED_FILES).join(", ")}${more}. ${way}]`
+  })
 
 /** The references of a pattern also stand for the keys, as they do in what the model reads of files. */
 const withKeys = (pattern: string, secrets: readonly Secret[]): string =>
@@ -106,11 +132,12 @@ interface Counted {
   /** In order, at least as many as hold the lines asked for. */
   readonly files: readonly FileMatches[]
   readonly total: number
+  readonly unsearched: readonly Unsearched[]
 }
 
 async function countOne(thread: SearchThread, request: SearchRequest, file: string): Promise<Counted> {
   const count = await thread.call("countInFile", [request, file], TIME_LIMIT)
-  return { files: [{ file, count }], total: count }
+  return { files: [{ file, count }], total: count, unsearched: [] }
 }
 
 async function countAll(
@@ -128,6 +155,7 @@ async function countAll(
   return {
     files: counted.flatMap(({ files }) => files).sort(byName),
     total: counted.reduce((sum, { total }) => sum + total, 0),
+    unsearched: counted.flatMap(({ unsearched }) => unsearched),
   }
 }
 

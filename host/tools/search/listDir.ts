@@ -1,3 +1,4 @@
+import { access, constants } from "node:fs/promises"
 import { text } from "../../../common/tools/schema.ts"
 import { realPlace } from "../../files/guards.ts"
 import { shippedFile } from "../../shippedFile.ts"
@@ -16,6 +17,7 @@ export function listDirWith(newThread: () => ListThread): HostTool {
     async run({ path = "" }, { folder }) {
       const confinedTo = folder.allowOutside ? undefined : await realPlace(folder.root)
       return folder.inFolder(path, async (place) => {
+        await access(place, constants.R_OK) // a failure in the thread would name another path
         // No other listing waits for one on a slow drive.
         const thread = idle.pop() ?? newThread()
         try {

@@ -30,6 +30,15 @@ export interface FileMatches {
   readonly count: number
 }
 
+/** Why a file that may hold what is looked for was not searched. */
+export type Obstacle = "document" | "large" | "locked" | "packed"
+
+/** A file, or a folder that may not be read, by its path below the start. */
+export interface Unsearched {
+  readonly file: string
+  readonly obstacle: Obstacle
+}
+
 /** Which matching lines of a file are wanted. */
 export interface FileWindow {
   readonly file: string
@@ -62,30 +71,36 @@ export function planSearch({ start, confinedTo }: SearchRequest): SearchPart[] {
 
 /**
  * Counts the matching lines by file. Threads that share `taken` share the parts. Of the files, only the first ones by
- * name are answered, until they hold `enough` lines; `total` counts all.
+ * name are answered, until they hold `enough` lines; `total` counts all. `unsearched` is what else may hold some.
  */
 export function countMatches(
   request: SearchRequest,
   parts: readonly SearchPart[],
   taken: Int32Array,
   enough: number,
-): { files: FileMatches[]; total: number } {
+): { files: FileMatches[]; total: number; unsearched: Unsearched[] } {
   const { start, confinedTo } = request
   const finder = new LineFinder(request)
   const fits = request.glob ? globPattern(request.glob) : undefined
   const files: FileMatches[] = []
+  const unsearched: Unsearched[] = []
   for (let part = parts[Atomics.add(taken, 0, 1)]; part; part = parts[Atomics.add(taken, 0, 1)]) {
     const folders = [part.folder]
     for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
       const path = folder
-      inPlace(join(start, path), confinedTo, undefined, (place) => {
+      const lock = (error?: unknown) => {
+        if (isLocked(error)) unsearched.push({ file: path, obstacle: "locked" })
+      }
+      inPlace(join(start, path), confinedTo, lock, (place) => {
         for (const entry of readdirSync(place, { withFileTypes: true })) {
           const file = below(path, entry.name)
           if (entry.isDirectory()) {
             if (part.deep && !skippedFolders.has(entry.name)) folders.push(file)
           } else if (entry.isFile() && (!fits || fits.test(file))) {
-            const count = finder.count(readText(`${place}/${entry.name}`))
+            const { text, obstacle } = readText(`${place}/${entry.name}`)
+            const count = finder.count(text)
             if (count > 0) files.push({ file, count })
+            if (obstacle) unsearched.push({ file, obstacle })
           }
         }
       })
@@ -95,7 +110,7 @@ export function countMatches(
   files.sort(byName)
   let needed = 0
   for (let lines = 0; needed < files.length && lines < enough; needed++) lines += files[needed]!.count
-  return { files: files.slice(0, needed), total }
+  return { files: files.slice(0, needed), total, unsearched }
 }
 
 export const byName = (a: FileMatches, b: FileMatches): number => (a.file < b.file ? -1 : a.file > b.file ? 1 : 0)
@@ -115,7 +130,12 @@ export function showMatches(
 }
 
 const textBelow = ({ start, confinedTo }: SearchRequest, file: string): string =>
-  inPlace(join(start, dirname(file)), confinedTo, "", (place) => readText(join(place, basename(file))))
+  inPlace(
+    join(start, dirname(file)),
+    confinedTo,
+    () => "",
+    (place) => readText(join(place, basename(file))).text,
+  )
 
 /** Throws when it is no regular expression. */
 export function searchPattern(pattern: string, flags: string): RegExp {
@@ -214,47 +234,74 @@ const withoutReturn = (line: string): string => (line.endsWith("\r") ? line.slic
 const below = (folder: string, name: string): string => (folder ? `${folder}/${name}` : name)
 
 const entriesOf = (start: string, folder: string, confinedTo: string | undefined): readonly Dirent[] =>
-  inPlace(join(start, folder), confinedTo, [], (place) => readdirSync(place, { withFileTypes: true }))
+  inPlace(
+    join(start, folder),
+    confinedTo,
+    () => [],
+    (place) => readdirSync(place, { withFileTypes: true }),
+  )
 
 // One buffer a thread: a file that fills it is too large to be searched.
 const buffer = Buffer.allocUnsafeSlow(MAX_FILE_BYTES + 1)
+const PDF_START = Buffer.from("%PDF-")
 const { O_DIRECTORY = 0, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY } = constants
 
+const DOCUMENT = /\.(?:docx?|dotx|epub|od[pst]|pdf|potx|pptx?|xlsx?|xltx)$/i
+const PACKED = /\.(?:7z|bz2|gz|rar|tar|tgz|xz|zip|zst)$/i
+
+const isLocked = (error: unknown): boolean =>
+  ["EACCES", "EPERM"].includes((error as NodeJS.ErrnoException | undefined)?.code ?? "")
+
+interface ReadText {
+  readonly text: string
+  readonly obstacle?: Obstacle | undefined
+}
+
+const NO_TEXT: ReadText = { text: "" }
+
 /** The text of a file; "" when it is none, is too large or cannot be read. */
-function readText(path: string): string {
+function readText(path: string): ReadText {
   let file: number
   try {
     file = openSync(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK)
-  } catch {
-    return ""
+  } catch (error) {
+    return isLocked(error) ? { text: "", obstacle: "locked" } : NO_TEXT
   }
   try {
     const length = readSync(file, buffer, 0, buffer.length, 0)
-    if (length > MAX_FILE_BYTES) return ""
     const bytes = buffer.subarray(0, length)
     const mayHoldZeros = length > 1 && bytes[0]! >= 0xfe // as UTF-16 does
-    return !mayHoldZeros && bytes.includes(0) ? "" : decodeText(bytes).text
+    if ((!mayHoldZeros && bytes.includes(0)) || bytes.subarray(0, 5).equals(PDF_START)) {
+      return { text: "", obstacle: DOCUMENT.test(path) ? "document" : PACKED.test(path) ? "packed" : undefined }
+    }
+    return length > MAX_FILE_BYTES ? { text: "", obstacle: "large" } : { text: decodeText(bytes).text }
   } catch {
-    return ""
+    return NO_TEXT
   } finally {
     closeSync(file)
   }
 }
 
-/** Answers `otherwise` for a folder that cannot be read, or that leads out of the one that may not be left. */
-function inPlace<T>(folder: string, confinedTo: string | undefined, otherwise: T, use: (place: string) => T): T {
+/** Asks `otherwise` for a folder that cannot be read, or that leads out of the one that may not be left. */
+function inPlace<T>(
+  folder: string,
+  confinedTo: string | undefined,
+  otherwise: (error?: unknown) => T,
+  use: (place: string) => T,
+): T {
   try {
     if (confinedTo === undefined) return use(folder)
-    if (process.platform !== "linux") return insideRoot(confinedTo, realPlaceInThread(folder)) ? use(folder) : otherwise
+    if (process.platform !== "linux")
+      return insideRoot(confinedTo, realPlaceInThread(folder)) ? use(folder) : otherwise()
     // What is read through the open folder lies in it, whatever its path leads to meanwhile.
     const held = openSync(folder, O_RDONLY | O_DIRECTORY)
     try {
       const place = `/proc/self/fd/${held}`
-      return insideRoot(confinedTo, readlinkSync(place)) ? use(place) : otherwise
+      return insideRoot(confinedTo, readlinkSync(place)) ? use(place) : otherwise()
     } finally {
       closeSync(held)
     }
-  } catch {
-    return otherwise
+  } catch (error) {
+    return otherwise(error)
   }
 }

@@ -67,6 +67,18 @@ test("the Assistant opens, arranges, reads and files chats", async () => {
   await app.waitFor("Workspace map")
 })
 
+test("terminals that it has opened one after the other are shown side by side", async () => {
+  await call("arrange_workspace", { multi_view: false })
+  const first = await call("spawn_terminals", { specs: [{ label: "Left" }] })
+  const second = await call("spawn_terminals", { specs: [{ label: "Right" }] })
+  assert.equal((await call("arrange_workspace", { multi_view: true })).open_panels, 3)
+  const ids = [first, second].map(({ spawned }) => spawned[0].id)
+  assert.deepEqual(await app.page(`${store}.ui.tiles.slice(1).map(({ id }) => id)`), ids)
+  await call("close_targets", { targets: ids })
+  assert.equal((await call("arrange_workspace", { multi_view: false })).open_panels, 0)
+  await app.page(`${JSON.stringify(ids)}.forEach(${store}.closeTerminal)`)
+})
+
 test("it types into a terminal and reads it, and is told when that has ended", async () => {
   const { spawned } = await call("spawn_terminals", {
     specs: [{ label: "Sums", command: "echo $((6*7))$(printf %0200d)" }],

@@ -1,5 +1,4 @@
 import { asText, isRecord, type JsonRecord, listOf } from "../../../common/json.ts"
-import type { UiState } from "../../../common/records/settings.ts"
 import { shownCommand } from "../../../common/tools/risk.ts"
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
@@ -10,6 +9,15 @@ import { type AssistantTool, type AssistantToolContext, requireConsent, textIn }
 import { commandNeedsConsent, dangerNote, isForeignFolder, isFreer } from "./ownRights.ts"
 import { markPromptedByAssistant } from "./promptedPanels.ts"
 import { findGroup, resolveProjectRef } from "./references.ts"
+
+/** Opened while one panel is shown at a time. Each has taken the place of the one before. */
+const openedUnseen = new Set<string>()
+
+export const forgetOpened = (panelId: string): void => void openedUnseen.delete(panelId)
+
+function noteOpened(panelId: string): void {
+  if (!useAppStore.getState().ui.multiView) openedUnseen.add(panelId)
+}
 
 function requireSpecs(args: JsonRecord): readonly JsonRecord[] {
   const specs = listOf(args.specs).filter(isRecord)
@@ -43,6 +51,7 @@ export const spawnTerminals: AssistantTool = {
         ...(cwd && { cwd }),
       })
       markPromptedByAssistant(id)
+      noteOpened(id)
       return { id, label: useAppStore.getState().terminals[id]?.label || label || id }
     })
     return { count: spawned.length, spawned }
@@ -120,6 +129,7 @@ function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): 
     ...(model && { model }),
     ...(place && { groupId: place.group.id }),
   })
+  noteOpened(id)
   // Named, it keeps its title: later calls find it by that.
   if (title) state.renameChat(id, title)
   if (isFreer("auto", permissionMode)) state.setChatPermissionMode(id, permissionMode)
@@ -158,20 +168,18 @@ export const arrangeWorkspace: AssistantTool = {
       throw new Error(`Unknown sidebar "${sidebar}". Use expanded or collapsed.`)
     }
     const { chats, terminals, patchUI, revealTile } = useAppStore.getState()
-    const changes: { -readonly [Field in keyof UiState]?: UiState[Field] } = {}
-    if (args.multi_view !== undefined) changes.multiView = args.multi_view === true || args.multi_view === "true"
-    if (sidebar) changes.sidebarCollapsed = sidebar === "collapsed"
-    if (fullscreen.toLowerCase() === "none") changes.fullscreenTileId = null
-    else if (fullscreen) {
-      if (!chats[fullscreen] && !terminals[fullscreen]) {
-        throw new Error(`No panel with id "${fullscreen}" - call list_targets for ids.`)
-      }
-      patchUI({ multiView: true })
-      revealTile(fullscreen)
-      changes.multiView = true
-      changes.fullscreenTileId = fullscreen
+    const panel = fullscreen.toLowerCase() === "none" ? "" : fullscreen
+    if (panel && !chats[panel] && !terminals[panel]) {
+      throw new Error(`No panel with id "${panel}" - call list_targets for ids.`)
     }
-    patchUI(changes)
+    if (panel || args.multi_view !== undefined) {
+      showGrid(panel !== "" || args.multi_view === true || args.multi_view === "true")
+    }
+    if (panel) revealTile(panel)
+    patchUI({
+      ...(fullscreen && { fullscreenTileId: panel || null }),
+      ...(sidebar && { sidebarCollapsed: sidebar === "collapsed" }),
+    })
     const { ui } = useAppStore.getState()
     return {
       multi_view: ui.multiView,
@@ -180,4 +188,15 @@ export const arrangeWorkspace: AssistantTool = {
       open_panels: ui.tiles.length,
     }
   },
+}
+
+function showGrid(isOn: boolean): void {
+  const { ui, patchUI, revealTile, toggleMultiView } = useAppStore.getState()
+  if (ui.multiView === isOn) return
+  // It comes back in its order.
+  if (ui.solo && openedUnseen.has(ui.solo.id)) patchUI({ solo: null })
+  toggleMultiView()
+  if (!isOn) return
+  for (const id of openedUnseen) revealTile(id)
+  openedUnseen.clear()
 }

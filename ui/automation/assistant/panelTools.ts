@@ -12,6 +12,7 @@ import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantTool, type AssistantToolContext, type ConfirmRequest, textIn } from "./assistantTool.ts"
+import { forgetOpened } from "./openPanels.ts"
 import { commandNeedsConsent, dangerNote, isFreer, rightsOf } from "./ownRights.ts"
 import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
 import { forgetPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
@@ -220,6 +221,7 @@ export const closeTargets: AssistantTool = {
     for (const { id } of targets) {
       removeTile(id)
       forgetPrompted(id)
+      forgetOpened(id)
     }
     return { count: targets.length, closed: targets.map(({ id, kind }) => ({ id, kind })) }
   },

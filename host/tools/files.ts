@@ -4,6 +4,7 @@ import { HiddenText, reachOf, type Secret, withinLines } from "../credentials/hi
 import { inTurn } from "../files/inTurn.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
+import { wayToReadOlder } from "./documents/olderKinds.ts"
 import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"

@@ -8,6 +8,8 @@ export interface DocumentApp {
   readonly collections: readonly string[]
   readonly connectors: readonly string[]
   readonly your_role: ShareRole
+  /** How many there are, for whoever asks for the server side of a document. */
+  readonly records?: number
 }
 
 export interface AppRecord {

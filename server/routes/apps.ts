@@ -86,8 +86,14 @@ function ownApp(call: Call): App {
   return app.role === "owner" ? app : refuse(403, "Only the document's owner can do that.")
 }
 
-const appOfDocument = (call: Call, document: string): DocumentApp =>
-  toRecord(readApp(call, call.db.one<AppRow>("select * from apps where document = ?", document)))
+function appOfDocument(call: Call, document: string): DocumentApp {
+  const app = readApp(call, call.db.one<AppRow>("select * from apps where document = ?", document))
+  const { records } = call.db.one<{ records: number }>(
+    "select count(*) as records from app_records where app = ?",
+    app.id,
+  )!
+  return { ...toRecord(app), records }
+}
 
 /** A second call replaces both lists and keeps the records. */
 function provision(call: Call): DocumentApp {

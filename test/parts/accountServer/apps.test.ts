@@ -38,7 +38,7 @@ test("a document keeps records in the collections it declared, for those who may
   assert.equal((await failureOf(bob.appListData(id, "tasks"))).status, 404)
   const { code } = await answerOf<{ code: string }>(ada.collabSetShareLink(document_id, "viewer"))
   await bob.collabRedeemLink(code)
-  assert.deepInclude(await bob.appForDoc(document_id), { your_role: "viewer" })
+  assert.deepInclude(await bob.appForDoc(document_id), { your_role: "viewer", records: 2 })
   assert.lengthOf((await answerOf<Records>(bob.appListData(id, "tasks"))).records, 2)
   assert.equal((await failureOf(bob.appPutRecord(id, "tasks", "a", 2))).status, 403)
   assert.equal((await failureOf(bob.appSetHandler(id, { instructions: "x" }))).status, 403)

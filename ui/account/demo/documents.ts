@@ -117,6 +117,7 @@ export const documentMethods = {
     return recordOf(known ?? keep(input))
   },
   deleteCloudDoc: (id: string) => void kept.delete(id),
+  appForDoc: () => null,
   // There is no other computer on which something could have changed.
   cloudChanges: () => ({ documents: [], server_time: isoTime() }),
 

@@ -66,7 +66,8 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
   const isMeant = searchFor(query)
   const matching = (documents: readonly CollabDocument[] = []) => documents.filter(({ title }) => isMeant(title))
   const [own, shared] = [matching(lists?.own), matching(lists?.shared)]
-  const remove = (document: CollabDocument) => () => setQuestion(askToRemove(document, reloadCloudLists))
+  const remove = (document: CollabDocument) => () =>
+    void askToRemove(document, reloadCloudLists).then(setQuestion, warn)
   const offerSandbox = (document: CollabDocument) =>
     dev && canEditDoc(document) ? () => setSandbox(document) : undefined
 

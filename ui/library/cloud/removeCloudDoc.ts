@@ -1,6 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
+import { callServer, isGone } from "../../account/callServer.ts"
 import { removeDocShare } from "../../collab/calls.ts"
 import { mirrorOf } from "../../state/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -18,18 +19,34 @@ export interface Question {
 type Reload = () => Promise<CloudLists>
 
 /** What the user is asked before a document goes: its owner deletes it, everybody else leaves it. */
-export const askToRemove = (document: CollabDocument, reload: Reload): Question =>
-  document.my_role === "owner" ? confirmDeleteCloudDoc(document, reload) : confirmLeaveCloudDoc(document, reload)
+export async function askToRemove(document: CollabDocument, reload: Reload): Promise<Question> {
+  if (document.my_role !== "owner") return confirmLeaveCloudDoc(document, reload)
+  return confirmDeleteCloudDoc(document, await lostRecords(document.id), reload)
+}
 
-function confirmDeleteCloudDoc(document: CollabDocument, reload: Reload): Question {
+/** What people have entered in a document lies with its cloud copy alone. Empty where nobody has entered anything. */
+export async function lostRecords(cloudId: string): Promise<string> {
+  const app = await callServer("appForDoc", cloudId).catch((error) => {
+    if (isGone(error)) return null
+    throw error
+  })
+  const count = app?.records
+  return count ? `Everything entered in it is deleted for good: ${countOf(count, "record", "records")}.` : ""
+}
+
+function confirmDeleteCloudDoc(document: CollabDocument, records: string, reload: Reload): Question {
   const { id, title, share_count } = document
   const loss = share_count
     ? `${countOf(share_count, "person", "people")} you shared this with will lose access immediately, along with the shared edit history.`
     : "The cloud copy and its shared edit history are deleted."
   const hasCopy = localCopyOf(document) !== undefined
-  const message = hasCopy
-    ? `${loss} Your own copy in the Local tab is not touched.${share_count ? " This can't be undone." : ""}`
-    : `${loss} This is the only copy: there is none in the Local tab. This can't be undone.`
+  const copy = !hasCopy
+    ? "This is the only copy: there is none in the Local tab."
+    : records
+      ? "The page itself stays in the Local tab, without them."
+      : "Your own copy in the Local tab is not touched."
+  const isFinal = !hasCopy || records || share_count
+  const message = [records, loss, copy, isFinal && "This can't be undone."].filter(Boolean).join(" ")
   return {
     title: `Delete “${title}” from the cloud?`,
     message,
@@ -39,7 +56,7 @@ function confirmDeleteCloudDoc(document: CollabDocument, reload: Reload): Questi
       await loadLibrary()
       const copy = localCopyOf(document)
       // Another window may have deleted it since.
-      if (hasCopy && !copy) return confirmDeleteCloudDoc(document, reload)
+      if (hasCopy && !copy) return askToRemove(document, reload)
       // It may be older than what a workflow or an agent has written in the cloud since.
       if (copy) await exchangeWhole(document, copy)
       await removeCloudDoc(id)

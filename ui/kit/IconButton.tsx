@@ -4,12 +4,13 @@ import { cx } from "./cx.ts"
 export interface IconButtonProps extends ComponentProps<"button"> {
   /** The tool or view that it stands for is on. */
   active?: boolean
+  /** It takes something away, at once or after a question. */
   danger?: boolean
   /** The tooltip, and the name for screen readers. */
   title?: string
 }
 
-export function IconButton({ active, danger, className, title, type = "button", ...rest }: IconButtonProps) {
+export function IconButton({ active, danger, className, title, type = "button", onClick, ...rest }: IconButtonProps) {
   return (
     <button
       type={type}
@@ -17,6 +18,8 @@ export function IconButton({ active, danger, className, title, type = "button", 
       title={title}
       aria-label={title}
       aria-pressed={active}
+      // A list closes up under the pointer: the second press of a double click would take the next thing away too.
+      onClick={danger ? (event) => event.detail < 2 && onClick?.(event) : onClick}
       {...rest}
     />
   )

@@ -146,7 +146,7 @@ function CloudRunCard({ run, isBusy, onOpen, onDelete }: CloudRunCardProps) {
         </small>
       </button>
       {!isActive && (
-        <IconButton className="small" title="Delete this run" disabled={isBusy} onClick={onDelete}>
+        <IconButton className="small" title="Delete this run" danger disabled={isBusy} onClick={onDelete}>
           <Trash2 className="i i12" />
         </IconButton>
       )}

@@ -46,6 +46,7 @@ export function TerminalRow({ terminal, depth, ...place }: RowInTree & { termina
             {" "}
             <IconButton
               title="Close terminal"
+              danger
               className="small"
               onClick={() => useAppStore.getState().closeTerminal(terminal.id)}
             >

@@ -1,10 +1,13 @@
 import type { PlaybookEntry } from "../../../common/records/automation.ts"
+import { searchForm } from "../../../common/searchFor.ts"
 import type { CliEngine } from "../../models/engines.ts"
 import type { AppSlashCommand } from "../../state/appSlashCommands.ts"
 
 export interface SlashRow {
   /** With its "/". */
   readonly name: string
+  /** What the user calls it. The command has only plain letters. */
+  readonly title?: string
   readonly description: string
   readonly category: string
   readonly icon?: string
@@ -34,8 +37,10 @@ const chatCommands = {
 
 /** The rows of the slash menu for what was typed behind the "/". */
 export function slashRows(query: string, sources: SlashSources): readonly SlashRow[] {
-  const wanted = query.toLowerCase()
-  const found = allRows(sources).filter(({ name }) => hasWordFrom(name, wanted))
+  const wanted = searchForm(query)
+  const found = allRows(sources).filter(
+    ({ name, title = "" }) => hasWordFrom(name, wanted) || hasWordFrom(title, wanted),
+  )
   // A command that was typed in full is there to be sent.
   return found.some(({ name, pick }) => pick.kind === "write" && name === `/${wanted}`) ? [] : found
 }
@@ -68,6 +73,7 @@ function allRows({ engine, appCommands, playbooks }: SlashSources): readonly Sla
     ...playbooks.map(
       (playbook): SlashRow => ({
         name: `/${playbookSlug(playbook)}`,
+        title: playbook.name,
         description: playbook.description,
         category: "Playbooks",
         icon: playbook.icon,
@@ -84,5 +90,5 @@ export function playbookSlug({ id, slug }: PlaybookEntry): string {
 
 /** Whether a word of the name begins with the text. */
 function hasWordFrom(name: string, text: string): boolean {
-  return name.toLowerCase().replace("/", "-").includes(`-${text}`)
+  return ` ${searchForm(name)}`.replace(/[\s/]+/g, "-").includes(`-${text}`)
 }

@@ -1,3 +1,4 @@
+import { artifactNames } from "../../common/artifactNames.ts"
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import { messageOf } from "../../common/failure.ts"
 import type { JsonRecord } from "../../common/json.ts"
@@ -14,7 +15,9 @@ export const viewArtifactSchema = toolSchema(
   "view_artifact",
   "See a screenshot of an interactive artifact that you already created in this chat, rendered exactly as the user sees it, to verify the interface and catch layout, spacing, overflow and contrast problems that the automatic render check cannot. Use it when the user asks you to check or verify your work, or after building an interface. It defaults to the chat's most recent artifact. Fix a problem by emitting the full corrected module again.",
   {
-    artifact_id: text("Which artifact, by id or title. Left out: the most recent one in the chat."),
+    artifact_id: text(
+      'Which artifact, by id or title; "Board v2" is the second one called "Board". Left out: the most recent one in the chat.',
+    ),
     width: number(`Viewport width in px to render at (default ${DEFAULT_WIDTH}; clamped ${MIN_WIDTH}–${MAX_WIDTH}).`),
   },
 )
@@ -36,9 +39,10 @@ export async function runViewArtifact(
   if (shown.length === 0)
     return toolError("No interactive artifact has been created in this chat yet — there is nothing to view.")
   const wanted = typeof args.artifact_id === "string" ? args.artifact_id.trim() : ""
-  const artifact = wanted ? artifactNamed(shown, wanted) : shown.at(-1)
+  const names = artifactNames(artifacts)
+  const artifact = wanted ? artifactNamed(shown, names, wanted) : shown.at(-1)
   if (!artifact) {
-    const available = shown.map(({ title, id }) => `"${title}" (${id})`).join(", ")
+    const available = shown.map(({ id }) => `"${names.get(id)}" (${id})`).join(", ")
     return toolError(`No artifact matches "${wanted}". Available: ${available}.`)
   }
 
@@ -62,10 +66,16 @@ const failedCapture = (error: unknown): BrowserShot => ({
   error: messageOf(error),
 })
 
-function artifactNamed(artifacts: readonly InteractiveArtifact[], wanted: string): InteractiveArtifact | undefined {
-  const title = wanted.toLowerCase()
+/** By its id, by its title, which means the newest, or by the name that the user reads, such as "Board v2". */
+function artifactNamed(
+  artifacts: readonly InteractiveArtifact[],
+  names: ReadonlyMap<string, string>,
+  wanted: string,
+): InteractiveArtifact | undefined {
+  const name = wanted.toLowerCase()
   return (
-    artifacts.find((artifact) => artifact.id === wanted) ??
-    artifacts.findLast((artifact) => artifact.title.toLowerCase() === title)
+    artifacts.find(({ id }) => id === wanted) ??
+    artifacts.findLast(({ title }) => title.toLowerCase() === name) ??
+    artifacts.find(({ id }) => names.get(id)?.toLowerCase() === name)
   )
 }

@@ -1,12 +1,13 @@
 import "./artifacts.css"
 import { LibraryBig, X } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
+import { artifactNames, firstVersionOf } from "../../../common/artifactNames.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
 import { cx, IconButton, SegmentedControl, useBusy } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CodeBlock } from "../markdown/CodeBlock.tsx"
 import { CopyButton } from "../markdown/CopyButton.tsx"
-import { artifactNames, firstVersionOf } from "./artifactNames.ts"
+import { ArtifactName } from "./ArtifactName.tsx"
 import { DocumentPreview } from "./DocumentPreview.tsx"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 import { ReactArtifactFrame } from "./ReactArtifactFrame.tsx"
@@ -20,6 +21,7 @@ export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: (
   const activeId = useAppStore((state) => state.ui.activeArtifactId)
   const [showsCode, setShowsCode] = useState(false)
   const artifact = artifacts.find(({ id }) => id === activeId) ?? artifacts.at(-1)
+  const views = useKeptViews(artifacts, artifact)
   if (!artifact) return null
   const hasCode = artifact.kind !== "doc"
   return (
@@ -47,11 +49,43 @@ export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: (
       </header>
       <div className="artifact-body">
         {hasCode && showsCode && <CodeBlock code={artifact.source} label={artifact.kind === "html" ? "html" : "jsx"} />}
-        {/* Behind the code it keeps what was done and typed in it. */}
-        <ArtifactView key={firstVersionOf(artifacts, artifact)} artifacts={artifacts} artifact={artifact} />
+        {views.map((view) => (
+          <div
+            key={firstVersionOf(artifacts, view)}
+            className={cx("artifact-view", { away: view !== artifact || (hasCode && showsCode) })}
+          >
+            <ArtifactView artifacts={artifacts} artifact={view} />
+          </div>
+        ))}
       </div>
     </section>
   )
+}
+
+/** Each is a running page. */
+const MOST_VIEWS = 6
+
+/**
+ * What was looked at stays, hidden, with all that was done and typed in it: one version of each artifact. A film would go
+ * on playing.
+ */
+function useKeptViews(artifacts: readonly ChatArtifact[], shown: ChatArtifact | undefined): readonly ChatArtifact[] {
+  const [lookedAt, setLookedAt] = useState<readonly ChatArtifact[]>([])
+  if (!shown || lookedAt.at(-1) === shown) return inOrder(artifacts, lookedAt)
+  const first = firstVersionOf(artifacts, shown)
+  const kept = lookedAt.filter(
+    (other) => artifacts.includes(other) && other.docKind !== "video" && firstVersionOf(artifacts, other) !== first,
+  )
+  const now = [...kept, shown].slice(-MOST_VIEWS)
+  setLookedAt(now)
+  return inOrder(artifacts, now)
+}
+
+/** A frame that moves within the page loads anew, so the views always stand in the order in which they came. */
+function inOrder(artifacts: readonly ChatArtifact[], views: readonly ChatArtifact[]): readonly ChatArtifact[] {
+  const place = (view: ChatArtifact) =>
+    artifacts.findIndex((other) => firstVersionOf(artifacts, other) === firstVersionOf(artifacts, view))
+  return views.toSorted((a, b) => place(a) - place(b))
 }
 
 interface ArtifactViewProps {
@@ -79,21 +113,21 @@ function ArtifactTabs({ artifacts, activeId }: { artifacts: readonly ChatArtifac
   const active = useRef<HTMLButtonElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows the chosen tab
   useEffect(() => void active.current?.scrollIntoView({ block: "nearest", inline: "nearest" }), [activeId])
-  if (artifacts.length === 1) return <h1 className="grow">{names.get(activeId)}</h1>
+  if (artifacts.length === 1) return <h1 className="grow">{artifacts[0]!.title}</h1>
   return (
     <div className="artifact-tabs" role="tablist">
-      {artifacts.map(({ id }) => (
+      {artifacts.map(({ id, title }) => (
         <button
           key={id}
           ref={id === activeId ? active : undefined}
           type="button"
           role="tab"
           aria-selected={id === activeId}
-          className={cx("cut", { on: id === activeId })}
+          className={cx("artifact-name", { on: id === activeId })}
           title={names.get(id)}
           onClick={() => useAppStore.getState().openArtifact(id)}
         >
-          {names.get(id)}
+          <ArtifactName title={title} name={names.get(id)} />
         </button>
       ))}
     </div>

@@ -1,12 +1,13 @@
 import { ArrowUpRight, ChevronDown, Code, Globe, LibraryBig } from "lucide-react"
 import { useState } from "react"
+import { artifactKindName, artifactNames } from "../../../common/artifactNames.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
 import type { DocKind } from "../../../common/records/library.ts"
 import { FileTypeIcon } from "../../kit/icons/FileTypeIcon.tsx"
 import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { ArtifactName } from "../artifacts/ArtifactName.tsx"
 import { ArtifactView } from "../artifacts/ArtifactPanel.tsx"
-import { artifactKindName, artifactNames } from "../artifacts/artifactNames.ts"
 import { useArtifactPlace } from "../artifacts/artifactPlace.ts"
 import type { CardProps } from "./index.ts"
 
@@ -31,7 +32,9 @@ export function ArtifactCard({ chatId, segment: { artifactId, title } }: CardPro
         <button type="button" aria-expanded={unfolds ? isOpen : undefined} onClick={open}>
           <ArtifactIcon artifact={artifact} />
           <span className="cut">
-            <strong className="cut">{artifactNames(artifacts).get(artifactId)}</strong>
+            <strong className="artifact-name">
+              <ArtifactName title={artifact.title} name={artifactNames(artifacts).get(artifactId)} />
+            </strong>
             <small>{artifactKindName(artifact)}</small>
           </span>
           {unfolds ? <ChevronDown className="i" /> : <ArrowUpRight className="i" />}

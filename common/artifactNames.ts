@@ -1,4 +1,4 @@
-import type { ChatArtifact } from "../../../common/records/chat.ts"
+import type { ChatArtifact } from "./records/chat.ts"
 
 /** The artifacts with names that tell them apart: of several with one title, later ones say which version they are. */
 export function artifactNames(artifacts: readonly ChatArtifact[]): ReadonlyMap<string, string> {

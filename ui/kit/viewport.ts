@@ -38,6 +38,10 @@ export function describeViewport(width: number, height: number): Viewport {
   }
 }
 
+/** How far the reader has enlarged the page: the window's outer width and the screen's pixels are not enlarged with it. */
+export const pageZoom = (): number =>
+  Math.max(1, Math.min(window.devicePixelRatio, window.outerWidth / window.innerWidth))
+
 /** Measures again. Components are drawn again only when something changed; the root element is always brought up to date. */
 function refreshViewport(): void {
   const before = currentViewport

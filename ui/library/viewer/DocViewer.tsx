@@ -10,6 +10,7 @@ import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
 import { sendAbout } from "../../tools/sendAbout.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
+import { useStaysOpen } from "../useStaysOpen.ts"
 import { VideoDocPlayer } from "../video/VideoDocPlayer.tsx"
 import type { SectionPick } from "./AskBox.tsx"
 import { ChatDock } from "./ChatDock.tsx"
@@ -58,6 +59,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
   // It is still drawn while it leaves.
   const isOpen = useIsPresent()
   const layer = useRef<HTMLElement>(null)
+  useStaysOpen(id)
   useCover(layer, isOpen)
   useEscape(isOpen && overlay === null, onClose, { alsoInText: false })
 

@@ -7,6 +7,7 @@ import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
 import type { PointedSection } from "../../collab/session/presence.ts"
 import { LoadingState, useEscape } from "../../kit/index.ts"
 import { useSize } from "../../kit/useSize.ts"
+import { pageZoom } from "../../kit/viewport.ts"
 import { docBackdropClass } from "../documentLook.tsx"
 import { AskBox, type SectionPick } from "./AskBox.tsx"
 
@@ -37,8 +38,10 @@ export function DocumentFrame(props: DocumentFrameProps) {
   const area = useRef<HTMLDivElement>(null)
   const size = useSize(area)
   const [pick, setPick] = useState<SectionPick | null>(null)
-  const isScaled = kind === "html" && size.width < DOC_FRAME_WIDTH
-  const scale = isScaled ? size.width / DOC_FRAME_WIDTH : 1
+  // The room that there was before the reader enlarged the page: the document grows with everything else.
+  const room = size.width + window.innerWidth * (pageZoom() - 1)
+  const isScaled = kind === "html" && room < DOC_FRAME_WIDTH
+  const scale = isScaled ? room / DOC_FRAME_WIDTH : 1
 
   const closeAskBox = (resume = true) => {
     setPick(null)
@@ -77,7 +80,11 @@ export function DocumentFrame(props: DocumentFrameProps) {
           page={page ?? undefined}
           followsLinks={!picks}
           answer={props.answer}
-          style={isScaled ? { width: DOC_FRAME_WIDTH, height: Math.ceil(size.height / scale), scale } : undefined}
+          style={
+            isScaled
+              ? { width: Math.round(size.width / scale), height: Math.ceil(size.height / scale), scale }
+              : undefined
+          }
           onLoad={props.onLoad}
         />
       ) : (

@@ -26,13 +26,32 @@ const FOLLOW_LINKS = `<script>addEventListener("click", (event) => {
   place?.scrollIntoView()
 })</script>`
 
+/** Without an origin the page may not even ask for its storage: the first look would end its script. It gets an empty one. */
+const EMPTY_STORAGE = `<script>for (const name of ["localStorage", "sessionStorage"]) {
+  const kept = new Map()
+  const methods = {
+    getItem: (key) => kept.get(String(key)) ?? null,
+    setItem: (key, value) => void kept.set(String(key), String(value)),
+    removeItem: (key) => void kept.delete(String(key)),
+    clear: () => kept.clear(),
+    key: (place) => [...kept.keys()][place] ?? null,
+  }
+  const value = new Proxy(methods, {
+    get: (_, key) => (key === "length" ? kept.size : (methods[key] ?? kept.get(key))),
+    set: (_, key, value) => !!kept.set(key, String(value)),
+    deleteProperty: (_, key) => kept.delete(key) || true,
+    ownKeys: () => [...kept.keys()],
+  })
+  Object.defineProperty(window, name, { value })
+}</script>`
+
 /** Others may have written the page: it runs without an origin, and reaches nothing outside. */
 export function DocumentPage({ document, onLink }: DocumentPageProps) {
   const frame = useRef<HTMLIFrameElement>(null)
   const page = useMemo(() => {
     const html = document && previewHtml(document.doc_kind, document.content, document.title)
     const policy = `<meta http-equiv="Content-Security-Policy" content="${escapePreviewHtml(PMR_DOC_CSP)}">`
-    return html ? atHeadStart(injectPreviewTheme(html), policy + FOLLOW_LINKS) : html
+    return html ? atHeadStart(injectPreviewTheme(html), policy + EMPTY_STORAGE + FOLLOW_LINKS) : html
   }, [document])
   useFrameMessages(frame, (data) => {
     const link = typeof data === "object" && data !== null && "link" in data ? data.link : undefined

@@ -3,9 +3,15 @@ import { useCallback, useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
 import { TextBox } from "../../kit/index.ts"
+import { lostRecords } from "../../library/cloud/removeCloudDoc.ts"
+import { exchangeWhole } from "../../library/cloud/useSharedCloudDoc.ts"
+import { useStaysOpen } from "../../library/useStaysOpen.ts"
+import { mirrorOf } from "../../state/cloudMirrors.ts"
+import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { sendAbout } from "../../tools/sendAbout.ts"
@@ -25,6 +31,7 @@ import { shortTimeAgo } from "../shortTimeAgo.ts"
 import { DocumentPage } from "./DocumentPage.tsx"
 import { documentContext } from "./documentContext.ts"
 import { docKindLabel, ownerName } from "./documentLabels.tsx"
+import { LibraryPage } from "./LibraryPage.tsx"
 
 interface MobileCloudDocScreenProps {
   docId: string
@@ -34,10 +41,12 @@ interface MobileCloudDocScreenProps {
 
 export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenProps) {
   const { pop } = useMobileNav()
-  const { document, error, load } = useCloudDocument(docId)
+  const { document, loads, error, load } = useCloudDocument(docId)
+  const copy = useAppStore(({ library, ui }) => document && copyOf(document, library, ui))
   const [sheet, setSheet] = useState<"more" | "chat" | null>(null)
   const [confirmation, openConfirm] = useConfirmSheet()
   const openChat = useOpenChat()
+  useStaysOpen(docId)
   const chatId = useAppStore(
     ({ chats }) =>
       Object.values(chats).find((chat) => chat.cloudDocId === docId && !chat.archived && chat.messages[0])?.id,
@@ -71,7 +80,9 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
           </>
         }
       />
-      {error === null ? (
+      {error === null && copy ? (
+        <LibraryPage key={loads} entry={copy} />
+      ) : error === null ? (
         <DocumentPage document={document} onLink={(address) => openConfirm(linkQuestion(address))} />
       ) : (
         <MobileEmptyState
@@ -97,7 +108,10 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
                   label: isOwner ? "Delete from cloud" : "Leave this document",
                   icon: isOwner ? <Trash2 className="i i20" /> : <LogOut className="i i20" />,
                   danger: true,
-                  onClick: () => openConfirm(isOwner ? deletion(document, leave) : departure(document, leave)),
+                  onClick: () =>
+                    isOwner
+                      ? void deletion(document, leave).then(openConfirm, warn)
+                      : openConfirm(departure(document, leave)),
                 },
               ]
             : []),
@@ -120,15 +134,37 @@ export function MobileCloudDocScreen({ docId, onChanged }: MobileCloudDocScreenP
 }
 
 function useCloudDocument(docId: string) {
-  const [document, setDocument] = useState<CollabDocument | null>(null)
+  const [loaded, setLoaded] = useState<{ readonly document: CollabDocument | null; readonly loads: number }>(NOT_LOADED)
   const [error, setError] = useState<string | null>(null)
   const load = useCallback(() => {
     setError(null)
-    getCollabDoc(docId).then(setDocument, (failure) => setError(messageOf(failure)))
+    const show = async () => {
+      const document = await getCollabDoc(docId)
+      const { library, ui } = useAppStore.getState()
+      const copy = copyOf(document, library, ui)
+      // The document's chat, a workflow or somebody else may have written it since.
+      if (copy) await quietly(exchangeWhole(document, copy))
+      setLoaded(({ loads }) => ({ document, loads: loads + 1 }))
+    }
+    show().catch((failure) => setError(messageOf(failure)))
   }, [docId])
   useEffect(load, [load])
-  return { document, error, load }
+  return { ...loaded, error, load }
 }
+
+const NOT_LOADED = { document: null, loads: 0 }
+
+/** The copy on this computer, which can remember things and has its server side, as nothing from outside may. */
+function copyOf(
+  document: CollabDocument,
+  library: readonly LibraryEntry[],
+  { cloudMirrors }: { readonly cloudMirrors: Readonly<Record<string, string>> },
+): LibraryEntry | undefined {
+  const copyId = mirrorOf(document, cloudMirrors, library)
+  return library.find(({ id, kind }) => id === copyId && kind === document.doc_kind)
+}
+
+const warn = (error: unknown) => useAppStore.getState().pushToast({ kind: "warn", text: messageOf(error) })
 
 function headLine(document: CollabDocument): string {
   const { doc_kind, my_role, updated_at } = document
@@ -149,14 +185,16 @@ function linkQuestion(address: string): Confirmation {
   }
 }
 
-function deletion({ id, title, share_count }: CollabDocument, leave: () => void): Confirmation {
+async function deletion({ id, title, share_count }: CollabDocument, leave: () => void): Promise<Confirmation> {
+  const records = await lostRecords(id)
   const people = countOf(share_count, "person", "people")
+  const loss =
+    share_count > 0
+      ? `${people} you shared it with lose access immediately. This can't be undone.`
+      : "The cloud copy and its history are deleted. This can’t be undone."
   return {
     title: `Delete “${title}” from the cloud?`,
-    body:
-      share_count > 0
-        ? `${people} you shared it with lose access immediately. This can't be undone.`
-        : "The cloud copy and its history are deleted. This can’t be undone.",
+    body: `${records} ${loss}`.trim(),
     confirmLabel: "Delete",
     danger: true,
     onConfirm: () => void useAppStore.getState().removeCloudDoc(id).then(leave),
@@ -165,13 +203,13 @@ function deletion({ id, title, share_count }: CollabDocument, leave: () => void)
 
 function departure(document: CollabDocument, leave: () => void): Confirmation {
   const removeOwnAccess = async () => {
-    const { account, pushToast } = useAppStore.getState()
+    const { account } = useAppStore.getState()
     if (!account) return
     try {
       await removeDocShare(document.id, account.id)
       leave()
     } catch (error) {
-      pushToast({ kind: "warn", text: messageOf(error) })
+      warn(error)
     }
   }
   return {

@@ -1,7 +1,8 @@
 import { FileText, Link, Plus, RotateCw, UsersRound } from "lucide-react"
-import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from "react"
+import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { searchFor } from "../../../common/searchFor.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
 import { isEnter } from "../../kit/index.ts"
@@ -27,8 +28,9 @@ import { ShortAge } from "../ShortAge.tsx"
 import { CloudDocIcon, docKindLabel, ownerName, rightOf } from "./documentLabels.tsx"
 import { MobileCloudDocScreen } from "./MobileCloudDocScreen.tsx"
 import { MobileLibraryDocScreen } from "./MobileLibraryDocScreen.tsx"
+import { type OwnDocument, ownDocuments, titleOf } from "./ownDocuments.ts"
 
-/** The documents that the account's server keeps: the user's own, and those of others. */
+/** The user's documents, on the account's server and on this computer, and those of others. */
 export function MobileDocumentsScreen() {
   const { push } = useMobileNav()
   const [documents, setDocuments] = useState<CloudLists | null>(null)
@@ -59,8 +61,9 @@ export function MobileDocumentsScreen() {
 
   const wanted = search.trim()
   const isMeant = searchFor(wanted)
-  const matching = (list: readonly CollabDocument[]) => list.filter(({ title }) => isMeant(title))
-  const isEmpty = documents && documents.own.length === 0 && documents.shared.length === 0
+  const sharedMeant = documents?.shared.filter(({ title }) => isMeant(title)) ?? []
+  const ownMeant = useOwnDocuments(documents?.own).filter((own) => isMeant(titleOf(own)))
+  const hasFailed = documents?.problem && documents.own.length === 0 && documents.shared.length === 0
   const close = () => setSheet(null)
   return (
     <MobileScreen flush body={body}>
@@ -78,41 +81,43 @@ export function MobileDocumentsScreen() {
           <RotateCw className="i i14" />
         </button>
       </div>
+      {((documents && !hasFailed) || ownMeant.length > 0) && (
+        <DocumentSection
+          title="Your documents"
+          empty={wanted ? "Nothing matches." : "Documents you create — or save from a chat — live here."}
+          list={ownMeant}
+          scroller={body}
+        >
+          {(own) =>
+            own.kept === "cloud" ? (
+              <CloudDocument key={own.document.id} document={own.document} onOpen={open} />
+            ) : (
+              <LocalDocument key={own.entry.id} entry={own.entry} />
+            )
+          }
+        </DocumentSection>
+      )}
       {!documents && <LoadingPane label="Loading your documents…" />}
-      {isEmpty && documents.problem && (
+      {hasFailed && (
         <MobileFailed
-          title="Your documents could not be loaded"
+          title={
+            ownMeant.length > 0 ? "Those of your account could not be loaded" : "Your documents could not be loaded"
+          }
           problem={documents.problem}
           onRetry={() => void load()}
         />
       )}
-      {documents && !(isEmpty && documents.problem) && (
-        <>
-          <DocumentSection
-            title="Your documents"
-            empty={
-              wanted
-                ? "Nothing matches."
-                : "Documents you create — or save from a chat — live here, stored in your account."
-            }
-            list={matching(documents.own)}
-            scroller={body}
-          >
-            {(document) => <OwnDocument key={document.id} document={document} onOpen={open} />}
-          </DocumentSection>
-          {(!wanted || matching(documents.shared).length > 0) && (
-            <DocumentSection
-              title="Shared with you"
-              empty="When a teammate shares a document — or you open a share link — it shows up here."
-              list={matching(documents.shared)}
-              scroller={body}
-            >
-              {(document) => <SharedDocument key={document.id} document={document} onOpen={open} />}
-            </DocumentSection>
-          )}
-        </>
+      {documents && !hasFailed && (!wanted || sharedMeant.length > 0) && (
+        <DocumentSection
+          title="Shared with you"
+          empty="When a teammate shares a document — or you open a share link — it shows up here."
+          list={sharedMeant}
+          scroller={body}
+        >
+          {(document) => <SharedDocument key={document.id} document={document} onOpen={open} />}
+        </DocumentSection>
       )}
-      {isEmpty && !documents.problem && !wanted && (
+      {documents && !hasFailed && !wanted && ownMeant.length + sharedMeant.length === 0 && (
         <MobileEmptyState
           icon={<FileText className="i" />}
           title="No documents yet"
@@ -159,15 +164,27 @@ function useAskedDocument(open: (id: string) => void): void {
   }, [asked, open, push])
 }
 
-interface DocumentSectionProps {
-  title: string
-  empty: string
-  list: readonly CollabDocument[]
-  scroller: RefObject<HTMLDivElement | null>
-  children: (document: CollabDocument) => ReactNode
+function useOwnDocuments(cloudDocs: readonly CollabDocument[] = NO_DOCUMENTS): readonly OwnDocument[] {
+  const library = useAppStore((state) => state.library)
+  const cloudMirrors = useAppStore((state) => state.ui.cloudMirrors)
+  const mirrorOnlyDocIds = useAppStore((state) => state.ui.mirrorOnlyDocIds)
+  return useMemo(
+    () => ownDocuments(cloudDocs, library, { cloudMirrors, mirrorOnlyDocIds }),
+    [cloudDocs, library, cloudMirrors, mirrorOnlyDocIds],
+  )
 }
 
-function DocumentSection({ title, empty, list, scroller, children }: DocumentSectionProps) {
+const NO_DOCUMENTS: readonly CollabDocument[] = []
+
+interface DocumentSectionProps<Listed> {
+  title: string
+  empty: string
+  list: readonly Listed[]
+  scroller: RefObject<HTMLDivElement | null>
+  children: (listed: Listed) => ReactNode
+}
+
+function DocumentSection<Listed>({ title, empty, list, scroller, children }: DocumentSectionProps<Listed>) {
   return (
     <section>
       <h2 className="phone-heading">{title}</h2>
@@ -184,7 +201,7 @@ interface DocumentRowProps {
   onOpen: (id: string) => void
 }
 
-function OwnDocument({ document, onOpen }: DocumentRowProps) {
+function CloudDocument({ document, onOpen }: DocumentRowProps) {
   const { id, title, doc_kind, source, share_count, updated_at } = document
   const facts = [
     docKindLabel(doc_kind),
@@ -198,6 +215,19 @@ function OwnDocument({ document, onOpen }: DocumentRowProps) {
       sub={facts.filter(Boolean).join(" · ")}
       trailing={<ShortAge at={updated_at} />}
       onClick={() => onOpen(id)}
+    />
+  )
+}
+
+function LocalDocument({ entry: { id, title, kind, createdAt, updatedAt } }: { entry: LibraryEntry }) {
+  const { push } = useMobileNav()
+  return (
+    <MobileListRow
+      icon={<CloudDocIcon kind={kind} />}
+      title={title}
+      sub={`${docKindLabel(kind)} · On this computer`}
+      trailing={<ShortAge at={updatedAt ?? createdAt} />}
+      onClick={() => push(`doc:${id}`, <MobileLibraryDocScreen key={id} docId={id} />)}
     />
   )
 }

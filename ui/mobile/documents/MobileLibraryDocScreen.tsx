@@ -1,41 +1,24 @@
 import { ExternalLink } from "lucide-react"
-import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
-import { DocumentPreview } from "../../chat/artifacts/DocumentPreview.tsx"
-import { useDocumentAnswer } from "../../library/viewer/useDocumentAnswer.ts"
-import { useDocumentConsent } from "../../library/viewer/useDocumentConsent.tsx"
+import { useStaysOpen } from "../../library/useStaysOpen.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileHeader, MobileIconButton } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
 import { docKindLabel } from "./documentLabels.tsx"
+import { LibraryPage } from "./LibraryPage.tsx"
 
 /** A document of this computer's Library, to read. */
 export function MobileLibraryDocScreen({ docId }: { docId: string }) {
-  const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
-  return entry && <LibraryDocument entry={entry} />
-}
-
-function LibraryDocument({ entry }: { entry: LibraryEntry }) {
   const { pop } = useMobileNav()
+  const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
   const openExternal = getBridge()?.library?.openExternal
-  const { id: docId, title, kind } = entry
-  const [consentDialog, consent] = useDocumentConsent(entry, 0)
-  const answer = useDocumentAnswer(docId, consent)
-  const artifact = {
-    id: docId,
-    docId,
-    docKind: kind,
-    title,
-    kind: "doc",
-    source: "",
-    createdAt: 0,
-    version: 1,
-  } as const
+  useStaysOpen(docId)
+  if (!entry) return null
   return (
     <div className="phone-screen">
       <MobileHeader
-        title={title}
-        sub={docKindLabel(kind)}
+        title={entry.title}
+        sub={docKindLabel(entry.kind)}
         onBack={pop}
         actions={
           openExternal && (
@@ -45,10 +28,7 @@ function LibraryDocument({ entry }: { entry: LibraryEntry }) {
           )
         }
       />
-      <div className="phone-document">
-        <DocumentPreview artifact={artifact} answer={answer} />
-      </div>
-      {consentDialog}
+      <LibraryPage entry={entry} />
     </div>
   )
 }

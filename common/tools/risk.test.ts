@@ -72,6 +72,10 @@ dropdb shop
 redis-cli FLUSHALL
 mkfs.ext4 /dev/sdb1
 dd if=/dev/zero of=/dev/sda
+zfs destroy tank/home
+sudo lvremove -y vg0/data
+crontab -r
+userdel -r ada
 format d:`
 
 const runs = `
@@ -117,6 +121,9 @@ az account show
 psql -c "select * from users"
 psql -c "delete from users where id = 3"
 truncate -s 0 app.log
+zfs list
+crontab -l
+userdel ada
 python3 train.py --format csv
 node format.js
 dd if=a of=b
@@ -138,6 +145,19 @@ test("a dangerous command is found on a continued line, behind a long text, and 
   expect(catastrophicPart("rm \\\n  -rf build")).toBeDefined()
   expect(catastrophicPart(`echo ${"word ".repeat(2000)} $(rm -rf x)`)).toBeDefined()
   expect(catastrophicPart("ls && sh -c 'rm -rf x' && pwd")).toBe("sh -c 'rm -rf x'")
+})
+
+test("a commit message in the lines below is no command, and what a shell is given there is", () => {
+  const message = "Truncate names after 40 characters.\n\nIt doesn't need rm -rf x."
+  for (const commit of [
+    `git commit -F - <<EOF\n${message}\nEOF`,
+    `git commit -m "$(cat <<'EOF'\n${message}\nEOF\n)"`,
+  ]) {
+    expect(catastrophicPart(`git add . && ${commit}`)).toBeUndefined()
+    expect(catastrophicPart(`${commit}\nrm -rf x`)).toBe("rm -rf x")
+  }
+  expect(catastrophicPart("git commit -F - <<EOF\n$(rm -rf x)\nEOF")).toBeDefined()
+  expect(catastrophicPart("sh <<'EOF'\nrm -rf x\nEOF")).toBe("rm -rf x")
 })
 
 test("a hostile command is judged in no time", () => {

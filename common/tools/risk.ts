@@ -93,16 +93,40 @@ const catastrophicCommands: readonly (readonly RegExp[])[] = [
   [/\bdelete\sfrom\s\S+\s?$/gi],
   [/\b(?:dropdb|dropDatabase|flushall|flushdb)\b/gi],
   [/(?:^|[\s/\\])(?:mkfs\S*|wipefs|shred|diskpart|format-volume|clear-disk)(?=\s|$)/gi],
+  [/(?:^|[\s/\\])(?:[lpv][gv]remove|z(?:fs|pool)\sdestroy)(?=\s|$)/gi],
   [/\bdd\s/gi, /(?<=\s)of=\/dev\//gi],
   [/(?:^|\s)format\s[a-z]:/gi],
+  [/(?:^|[\s/\\])(?:crontab|userdel)\s/gi, /(?<=\s)-(?:(?=[a-z]*r)[a-z]+|-remove)(?=\s|$)/gi],
 ]
 
 /** Programs that only look for words, or write them down. */
 const TAKES_WORDS = /^\s*(?:[ef]?grep|rg|git\s(?:-C\s\S+\s)?(?:commit|grep|log|tag))\s/
 
+/** A message in the lines below, up to the word that is named here. */
+const MESSAGE_FOLLOWS = /(?:^|[;&|\r\n])[ \t]*git\s(?:-C\s\S+\s)?(?:commit|tag)\s[^;&|\r\n]*<<-?[ \t]*(["']?)(\w+)\1/g
+
+function withoutMessages(commands: string): string {
+  const kept: string[] = []
+  let done = 0
+  for (const { index, 0: opening, 1: quote, 2: word } of commands.matchAll(MESSAGE_FOLLOWS)) {
+    if (index < done) continue
+    const start = commands.indexOf("\n", index + opening.length)
+    const last = new RegExp(`\\n\\t*${word}(?=[\\r\\n]|$)`, "g")
+    last.lastIndex = start
+    const end = start < 0 ? undefined : last.exec(commands)?.index
+    if (end === undefined) break
+    const message = commands.slice(start, end)
+    // Without quotes around that word the shell fills in the message too.
+    const isPlain = quote !== "" || !/[$`]/.test(message)
+    kept.push(commands.slice(done, start), isPlain ? message.replace(/[^\n]/g, " ") : message)
+    done = end
+  }
+  return kept.join("") + commands.slice(done)
+}
+
 /** Without what such programs are given in quotes. The text keeps its length; what the shell fills in may do anything. */
 const withoutWords = (commands: string): string =>
-  commands.replace(/(?:"[^"]*"|'[^']*'|[^"';&|\r\n])+/g, (command) =>
+  withoutMessages(commands).replace(/(?:"[^"]*"|'[^']*'|[^"';&|\r\n])+/g, (command) =>
     TAKES_WORDS.test(command) ? command.replace(/"[^"$`]*"|'[^']*'/g, (words) => " ".repeat(words.length)) : command,
   )
 

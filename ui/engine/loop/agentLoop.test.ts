@@ -137,6 +137,8 @@ test("the calls of a script are gated and shown like the model's own", async () 
   assert.deepEqual(asked, ["c1", "", "c1.s1", { path: "x" }, "c1.s2", { path: "y" }])
   assert.deepEqual(events.slice(0, 4), ["begin c1", "begin c1.s1", "end c1.s1: all text of x", "begin c1.s2"])
   assert.include(messages[2], '"returned": "all text of xall text of y"')
+  const empty = await runTurn([{ calls: [["run_tools", { description: "scan" }]] }, { text: "ok" }])
+  assert.equal(empty.messages[2], "tool c1: ERROR: run_tools needs `code`.")
 })
 
 test("an answer that the output limit cut is continued, and kept as one", async () => {

@@ -3,12 +3,14 @@ import { type JsonRecord, textOf } from "../../../common/json.ts"
 import { argumentsOf, BROKEN_ARGUMENTS } from "../../../common/models/toolRound.ts"
 import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
 import { argumentsOfTool } from "../../../common/tools/access.ts"
+import { readArguments } from "../../../common/tools/arguments.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { noteCommandLog } from "../../tools/commandLogs.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
 import { withCloudCopyNote } from "../documents/cloudCopyNote.ts"
 import { runScript } from "../script/runScript.ts"
+import { RUN_TOOLS_SCHEMA } from "../script/runToolsTool.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions, TracedCall } from "./agentLoop.ts"
 import { createGateQueue } from "./gateQueue.ts"
 import { RoundMedia } from "./roundMedia.ts"
@@ -87,7 +89,7 @@ export function createToolRunner(
   }
 
   function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
-    return runScript(textOf(args.code), {
+    return runScript(textOf(readArguments(RUN_TOOLS_SCHEMA, args).code), {
       toolNames: scriptTools,
       isAborted: callbacks.isAborted,
       async callTool(name, toolArgs) {

@@ -310,5 +310,5 @@ export function appendUpdates(
 export function noteWriter({ db, account }: Writer, document: string): void {
   const people = new Set([...(JSON.parse(documentById(db, document).contributors) as string[]), account.id])
   db.update("documents", document, { contributors: JSON.stringify([...people]) })
-  db.run("insert or ignore into document_writers values (?, ?)", document, account.id)
+  db.run("insert or ignore into document_writers (document, account) values (?, ?)", document, account.id)
 }

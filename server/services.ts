@@ -19,7 +19,7 @@ export interface Services {
   readonly isPrivate: boolean
   readonly models: Models
   /** Null: the server runs until it is told to end. */
-  readonly stays: OpenApplications | null
+  readonly applications: OpenApplications | null
   readonly presence: Presence
   readonly runner: Runner
   /** First steps of sign-ins whose accounts ask for a code. */

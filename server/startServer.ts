@@ -54,7 +54,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   // Applications compare the key as soon as somebody listens, so the file comes first.
   const { key } = loadServerFile(options.folder)
   const models = new Models(options.script ?? null, options.modelKeys ?? [])
-  const stays = options.endsUnused
+  const applications = options.endsUnused
     ? new OpenApplications({ used: begin, left: rest, unused: () => void close() })
     : null
   const presence = new Presence(now)
@@ -67,7 +67,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
     key,
     isPrivate: options.isPrivate ?? false,
     models,
-    stays,
+    applications,
     version: options.version ?? "",
     presence,
     runner,
@@ -113,7 +113,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   }
   async function shutDown(): Promise<void> {
     clearInterval(clock)
-    stays?.close()
+    applications?.close()
     await Promise.all([runner.rest(), handlers.stop()])
     await new Promise((resolve) => {
       http.close(resolve)
@@ -128,7 +128,7 @@ export async function startServer(options: ServerOptions): Promise<RunningServer
   const { port } = http.address() as AddressInfo
   base = `http://127.0.0.1:${port}`
   saveServerFile(options.folder, { port, key })
-  if (!stays) begin()
+  if (!applications) begin()
   return {
     base,
     get modelRequests() {

@@ -161,7 +161,7 @@ function putRecord(call: Call): AppRecord {
 /** The oldest stand first, and a changed record keeps its place. */
 export function storeRecord(db: Database, app: string, collection: string, key: string, value: unknown, now: number) {
   db.run(
-    `insert into app_records values (?, ?, ?, ?, ?, ?)
+    `insert into app_records (app, collection, key, value, updated_at, change) values (?, ?, ?, ?, ?, ?)
      on conflict do update set value = excluded.value, updated_at = excluded.updated_at`,
     ...[app, collection, key, JSON.stringify(value), now, db.nextChange()],
   )

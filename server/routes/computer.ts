@@ -26,7 +26,7 @@ function hello({ services, query }: Call): LocalServerHello {
 function stay({ services, body, signal }: Call): Reply {
   const keys = listOf(body.modelKeys).map(recordOf).map(readModelKey)
   const forgetKeys = services.models.addKeys(keys, textOf(body.unreadableKey))
-  const leave = services.stays?.enter()
+  const leave = services.applications?.enter()
   signal.addEventListener("abort", () => {
     leave?.()
     forgetKeys()

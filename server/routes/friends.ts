@@ -23,8 +23,6 @@ export const tables = [
   create index if not exists friend_requests_by_email on friend_requests (email)`,
 ]
 
-// The screens tell kinds of failure apart by the words of these sentences: none may hold "not found", "too many" or the
-// letters "rate".
 export const routes: readonly Route[] = [
   ["GET", "/v1/friends", listFriends],
   ["POST", "/v1/friends/requests", requestFriend],
@@ -67,7 +65,9 @@ function requestFriend({ db, account, body, now }: Call): FriendRequestAnswer {
     connect(db, account.id, person.id, now)
     return { sent: true, message: `You and ${email} are connected: they had asked you too.` }
   }
-  if (!db.run("insert or ignore into friend_requests values (?, ?, ?)", newId(), account.id, email)) {
+  if (
+    !db.run("insert or ignore into friend_requests (id, sender, email) values (?, ?, ?)", newId(), account.id, email)
+  ) {
     return { sent: false, message: `You have asked ${email} already. The request is still waiting.` }
   }
   const message = person
@@ -117,6 +117,6 @@ function connect(db: Database, account: string, friend: string, now: number): vo
     [account, friend],
     [friend, account],
   ] as const) {
-    db.run("insert or ignore into friendships values (?, ?, ?)", ...pair, now)
+    db.run("insert or ignore into friendships (account, friend, since) values (?, ?, ?)", ...pair, now)
   }
 }

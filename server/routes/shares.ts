@@ -78,7 +78,7 @@ function addShare(call: Call): DocumentShare {
 function share({ db, now }: Call, document: string, account: string, role: string, byLink: boolean): void {
   db.run(
     // Who was let in by name too loses access with the team through which that was possible.
-    `insert into document_shares values (?, ?, ?, ?, ?)
+    `insert into document_shares (document, account, role, by_link, created_at) values (?, ?, ?, ?, ?)
      on conflict do update set role = excluded.role, by_link = min(by_link, excluded.by_link)`,
     document,
     account,

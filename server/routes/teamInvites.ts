@@ -96,7 +96,7 @@ function joinTeam({ db, account, body, now }: Call): TeamRecord {
   const opened = team ?? (invite && { id: invite.team, role: invite.role })
   if (!opened) return refuse(404, "That invite link is not valid any more.")
   const joined = db.run(
-    "insert or ignore into team_members values (?, ?, ?, ?)",
+    "insert or ignore into team_members (team, account, role, joined_at) values (?, ?, ?, ?)",
     opened.id,
     account.id,
     opened.role,

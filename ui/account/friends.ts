@@ -1,5 +1,6 @@
+import { messageOf } from "../../common/failure.ts"
 import type { FriendsList } from "../../common/records/account.ts"
-import { callServer } from "./callServer.ts"
+import { callServer, ServerCallError } from "./callServer.ts"
 
 export const emptyFriendsList: FriendsList = { friends: [], incoming: [], outgoing: [] }
 
@@ -25,12 +26,12 @@ export async function removeFriend(userId: string): Promise<void> {
 
 /** What went wrong with a call about friends, for the user. */
 export function friendRequestErrorText(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error ?? "")
-  if (/\b404\b|not found/i.test(message)) {
+  const status = error instanceof ServerCallError && error.status
+  if (status === 404) {
     return "Couldn't reach the connections service — it may not be available on your version yet. Try again after updating."
   }
-  if (/\b429\b|rate|too many/i.test(message)) {
+  if (status === 429) {
     return "Too many requests sent in the last hour. Try again a little later."
   }
-  return message || "Couldn't send that request. Check your connection and try again."
+  return messageOf(error) || "Couldn't send that request. Check your connection and try again."
 }

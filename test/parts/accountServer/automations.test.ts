@@ -128,7 +128,7 @@ test("a run waits for an application that brings a model, and begins its step an
 test("a stopped run ends after its step, a failed one says why", async () => {
   const server = await openServer({
     script: [
-      { when: { user: "Slow" }, steps: [{ waitMs: 100 }, { text: "Half" }] },
+      { when: { user: "Slow" }, steps: [{ waitMs: 1_000 }, { text: "Half" }] },
       { when: { user: "Bad" }, steps: [{ refuse: 403, detail: "No credit left." }] },
     ],
   })

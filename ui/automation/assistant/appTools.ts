@@ -15,12 +15,12 @@ import {
   unlessEmpty,
 } from "./assistantTool.ts"
 import { resolveLibraryDocRef } from "./references.ts"
-import { SETTABLE_SETTINGS, settingValue } from "./settableSettings.ts"
+import { SETTABLE_SETTINGS, settableKeys, settingValue } from "./settableSettings.ts"
 
 export const changeSetting: AssistantTool = {
   schema: toolSchema(
     "change_setting",
-    'Change an app setting. Allowed keys: reduceMotion, showThinking, compactToolSteps, sendOnEnter, fontScale (0.8-1.4), memoryEnabled, memoryAutoCapture, memoryRecallBudget, modelFailover, broadcastConfirm ("immediate"|"multi"|"always"), automationTimezone, accent (a hex color), preferredName, promptSuggestContext, promptSuggestTools, showGenerationSpeed, showCollabCursors, syncChats. workspace_map returns every current value, so read it before you change one. The user is asked to confirm the change.',
+    `Change an app setting. Allowed keys: ${settableKeys}. workspace_map returns every current value, so read it before you change one. The user is asked to confirm the change.`,
     {
       "setting*": text("The setting key (from the allowed list)."),
       "value*": { description: "The new value (boolean, number, or string as appropriate for the key)." },

@@ -21,7 +21,15 @@ const kinds = {
   showGenerationSpeed: "switch",
   showCollabCursors: "switch",
   syncChats: "switch",
-} as const satisfies { readonly [Name in keyof Settings]?: KindOf<NonNullable<Settings[Name]>> }
+} as const satisfies { readonly [Name in keyof Settings]?: KindOf<NonNullable<Settings[Name]>> } & {
+  readonly [Name in Exclude<Switch, NotAsked>]: "switch"
+}
+
+type Switch = { [Name in keyof Settings]-?: NonNullable<Settings[Name]> extends boolean ? Name : never }[keyof Settings]
+
+/** Chosen at the sign-in, or noted by the application itself. */
+type NotAsked =
+  "keepSignedIn" | "accentUserSet" | "accentMigrated" | "introSeen" | "welcomeSeen" | "assistantsSetupSeen"
 
 type KindOf<Value> = Value extends boolean
   ? "switch"
@@ -34,6 +42,17 @@ type KindOf<Value> = Value extends boolean
 type SettableSetting = keyof typeof kinds
 // The keys of the table above are its own.
 export const SETTABLE_SETTINGS = Object.keys(kinds) as SettableSetting[]
+
+const hints: { readonly [Name in SettableSetting]?: string } = {
+  fontScale: "0.8-1.4",
+  broadcastConfirm: '"immediate"|"multi"|"always"',
+  accent: "a hex color",
+}
+
+/** As the model is told of them. */
+export const settableKeys = SETTABLE_SETTINGS.map((name) => (hints[name] ? `${name} (${hints[name]})` : name)).join(
+  ", ",
+)
 
 const offWords = new Set(["", "0", "false", "no", "off", "null"])
 

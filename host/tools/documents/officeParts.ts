@@ -44,8 +44,21 @@ export function elementsOf(xml: string, name: string): { tag: string; content: s
   return [...found].map(([, tag = "", content = ""]) => ({ tag, content }))
 }
 
-/** The words in all `t` elements. */
+/** The words in all `t` elements, with marks on what is raised, lowered or crossed out. */
 export const wordsIn = (xml: string): string =>
-  elementsOf(xml.replace(/<br\s*\/>/g, "<t>\n</t>"), "t")
+  elementsOf(xml.replace(/<br\s*\/>/g, "<t>\n</t>").replace(/<r>.*?<\/r>/gs, withMarks), "t")
     .map(({ content }) => xmlDecode(content))
     .join("")
+    // Programs write what looks the same in pieces.
+    .replace(/~~~~|<\/(su[pb])><\1>/g, "")
+
+function withMarks(run: string): string {
+  const looks = run.slice(0, run.search(/<t[\s>]/))
+  const isCrossedOut = /\sstrike="(?:sng|dbl)Strike"|<strike\s*\/>/.test(looks)
+  const isLowered = /\sbaseline="-[1-9]|<vertAlign val="sub/.test(looks)
+  const isRaised = /\sbaseline="[1-9]|<vertAlign val="super/.test(looks)
+  if (!isCrossedOut && !isLowered && !isRaised) return run
+  const name = isLowered ? "sub" : "sup"
+  const [before, behind] = isCrossedOut ? ["~~", "~~"] : [`&lt;${name}&gt;`, `&lt;/${name}&gt;`]
+  return run.replace(/(<t(?:\s[^>]*)?>\s*)(\S.*?)(?=\s*<\/t>)/s, (_, start, text) => start + before + text + behind)
+}

@@ -1,3 +1,4 @@
+import { formulaText } from "../../office/formulaText.ts"
 import { xmlEncode } from "../../office/xml.ts"
 import { attribute, elementsOf, OfficeParts, wordsIn } from "./officeParts.ts"
 
@@ -15,7 +16,7 @@ export function slidesToMarkdown(document: Uint8Array, path: string): string {
       const said = notes.length > 0 ? [`Notes: ${notes.join("\n")}`] : []
       return [
         `## Slide ${index + 1}`,
-        ...paragraphsOf(withMarks(parts.read(slide), parts.targetsOf(slide), path)),
+        ...blocksOf(withMarks(parts.read(slide), parts.targetsOf(slide), path)),
         ...said,
       ].join("\n\n")
     })
@@ -35,7 +36,24 @@ function withMarks(slide: string, targets: ReadonlyMap<string, string>, path: st
     .replace(/<chart\s[^>]*>/g, mark("chart"))
 }
 
+const blocksOf = (slide: string): string[] =>
+  slide
+    .split(/(<tbl>.*?<\/tbl>)/s)
+    .flatMap((piece) => (piece.startsWith("<tbl>") ? tableOf(piece) : paragraphsOf(piece)))
+
+function tableOf(table: string): string {
+  const rows = elementsOf(table, "tr").map(({ content }) => {
+    const cells = elementsOf(content, "tc").map((cell) => paragraphsOf(cell.content).join(" "))
+    return `| ${cells.map((cell) => cell.replace(/\s+/g, " ").replaceAll("|", "\\|")).join(" | ")} |`
+  })
+  const columns = elementsOf(table, "gridCol").length
+  return [rows[0], `|${" --- |".repeat(columns)}`, ...rows.slice(1)].join("\n")
+}
+
 const paragraphsOf = (xml: string): string[] =>
-  elementsOf(xml, "p")
+  elementsOf(
+    xml.replace(/<oMath(?:\s[^>]*)?>.*?<\/oMath>/gs, (one) => `<t>${xmlEncode(formulaText(one))}</t>`),
+    "p",
+  )
     .map(({ content }) => wordsIn(content).trim())
     .filter(Boolean)

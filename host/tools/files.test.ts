@@ -127,6 +127,30 @@ describe("edit_file", () => {
   })
 })
 
+test.each([
+  [
+    "Windows letters and line ends",
+    "B\xf6hm;1\r\nGr\xfcn;2\r\n",
+    "Böhm;3\nGrün €;2\n",
+    "B\xf6hm;3\r\nGr\xfcn \x80;2\r\n",
+    "CRLF",
+  ],
+  ["a byte-order mark", "\xef\xbb\xbfa;\xc3\xb6", "b;ö", "\xef\xbb\xbfb;\xc3\xb6", "to list.csv"],
+  ["UTF-8 for what does not fit", "B\xf6hm", "Böhm ☺", "B\xc3\xb6hm \xe2\x98\xba", "It is in UTF-8 now"],
+  [
+    "the letters that a page names",
+    "<p>B\xf6hm",
+    "<meta charset=utf-8>ö",
+    "<meta charset=utf-8>\xc3\xb6",
+    "to list.csv",
+  ],
+])("a file that is replaced has %s", async (_name, former, content, expected, told) => {
+  put("list.csv", Buffer.from(former, "latin1"))
+  await run(readFile, { path: "list.csv" })
+  expect(await run(writeFile, { path: "list.csv", content })).toContain(told)
+  assert.equal(readFileSync(join(root, "list.csv"), "latin1"), expected)
+})
+
 test("a file keeps its saved keys, where a model knows their references", async () => {
   const secrets = () => secretsOf("hunter-Green7", "{{env:KEY}}")
   const call = (tool: HostTool, args: Record<string, unknown>) =>

@@ -2,7 +2,9 @@ import type { FileHandle } from "node:fs/promises"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret, withinLines } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
+import { encodingNamedIn, namingUtf8 } from "../files/textEncoding.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
+import type { WorkingFolder } from "../files/workingFolder.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
 import { wayToReadOlder } from "./documents/olderKinds.ts"
 import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
@@ -70,14 +72,39 @@ export const writeFile = hostTool({
   async run({ path, content }, context) {
     const { bytes, note } = await inTurn(context.folder.path(path), async () => {
       const { meant, note } = await withOwnKeys(content, path, context, textOf)
-      const bytes = Buffer.from(meant)
+      const { bytes, change } = await inFormerLetters(meant, path, context.folder)
       await writeKnown(context, path, bytes)
-      return { bytes, note }
+      return { bytes, note: [change, note].filter(Boolean).join(" ") }
     })
     noteAgentText(bytes)
     return `Wrote ${bytes.length} bytes to ${path}${note && `. ${note}`}`
   },
 })
+
+/** Whatever else reads the file goes on understanding it: its letters, its byte-order mark and its line ends stay. */
+async function inFormerLetters(
+  text: string,
+  path: string,
+  folder: WorkingFolder,
+): Promise<{ bytes: Buffer; change?: string }> {
+  await using file = await folder.openFile(path).catch(() => null)
+  const isLarge = !file || (await file.stat()).size > MAX_EDITED_BYTES
+  const former = isLarge ? Buffer.alloc(0) : await file.readFile()
+  // A page that names its letters is read in these.
+  const named = encodingNamedIn(Buffer.from(text))
+  if (former.length === 0 || !isText(former) || (named && named !== encodingNamedIn(former)))
+    return { bytes: Buffer.from(text) }
+  const { text: before, encode } = decodeText(former)
+  const hasReturns = mostlyHasReturns(before)
+  const written = hasReturns ? withoutReturns(text).replaceAll("\n", "\r\n") : text
+  const kept = hasReturns && written !== text ? "Its lines end in CRLF, as before." : ""
+  try {
+    return { bytes: encode(written), change: kept }
+  } catch {
+    const change = `It is in UTF-8 now, since its former encoding lacks some of the new characters: a program that expects that one will misread it. ${kept}`
+    return { bytes: Buffer.from(namingUtf8(written)), change: change.trim() }
+  }
+}
 
 async function textOf(file: FileHandle): Promise<string> {
   const bytes = await file.readFile()
@@ -125,8 +152,7 @@ function replaceOnce(text: string, find: string, replace: string, path: string):
   if (at < 0) throw new Error(`\`find\` is not in ${path}. It must match the file exactly, white space included.`)
   const times = occurrences(plain, passage)
   if (times > 1) throw new Error(`\`find\` occurs ${times} times in ${path}. Include more of the text around it.`)
-  const hasReturns = (text.length - plain.length) * 2 > occurrences(plain, "\n")
-  const replacement = hasReturns ? withoutReturns(replace).replaceAll("\n", "\r\n") : replace
+  const replacement = mostlyHasReturns(text) ? withoutReturns(replace).replaceAll("\n", "\r\n") : replace
   const start = placeWithReturns(text, at)
   const end = placeWithReturns(text, at + passage.length)
   return {
@@ -134,6 +160,9 @@ function replaceOnce(text: string, find: string, replace: string, path: string):
     line: occurrences(plain.slice(0, at), "\n") + 1,
   }
 }
+
+const mostlyHasReturns = (text: string): boolean =>
+  (text.length - withoutReturns(text).length) * 2 > occurrences(text, "\n")
 
 const withoutReturns = (text: string): string => text.replaceAll("\r\n", "\n")
 

@@ -56,7 +56,9 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
           replace: textOrEmpty('What stands there afterwards; "" deletes it.'),
           all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
-          insert_after: text("A new paragraph after that one."),
+          insert_after: text(
+            "A new paragraph after that one. After the last cell of a table row, one such edit for each cell makes a new row.",
+          ),
           insert_before: text("A new paragraph before that one."),
           like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
           delete: flag("Delete that paragraph."),

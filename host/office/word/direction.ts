@@ -83,7 +83,7 @@ const withTurn = (turn: Turn, rightToLeft: boolean): Turn =>
 export function turnBeside(beside: Paragraph, properties: string, text: string): Turn {
   const turn = turnOf(properties, beside.text)
   // All marks of a list stand on one side, and the texts of a column too.
-  const isHeld = turn.rightToLeft && (beside.listLevel !== undefined || beside.inTable)
+  const isHeld = turn.rightToLeft && (beside.listLevel !== undefined || beside.cell !== "")
   return withTurn(turn, isHeld || isRightToLeft(text, turn.rightToLeft))
 }
 

@@ -42,6 +42,42 @@ const LIST = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="3"/></w:numPr>'
 const LEFT = '<w:pPr><w:jc w:val="left"/></w:pPr>'
 const next = "<w:p/>"
 
+const cells = (...texts: string[]) => texts.map((text) => `<w:tc><w:p>${text}</w:p></w:tc>`).join("")
+const table = (...rows: string[]) => `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join("")}</w:tbl>`
+
+test.each<[string, edits: DocxEditOp[], rows: string[], note: string]>([
+  [
+    "one text for each cell after a row is a new row, like the one below a header",
+    [
+      { paragraph: 1, insert_after: "Legal" },
+      { paragraph: 2, insert_after: "3" },
+    ],
+    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(kept("Legal"), kept("3")), cells(run("IT"), run("9"))],
+    "edits[0]: the 2 texts were added as a new table row",
+  ],
+  [
+    "numbers that stay the same count in the document as it then is",
+    [
+      { paragraph: 3, insert_after: "3" },
+      { paragraph: 3, insert_after: "Legal" },
+    ],
+    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9")), cells(kept("Legal"), kept("3"))],
+    "edits[0]: the 2 texts were added as a new table row",
+  ],
+  [
+    "one text alone stands in the cell, and the answer says so",
+    [{ paragraph: 3, insert_after: "net" }],
+    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), `${run("9")}</w:p><w:p>${kept("net")}`)],
+    "edits[0]: the text stands in the last cell of a table row; no row was added. For a new row, insert one text for each cell, one after the other, after paragraph 3",
+  ],
+])("%s", (_, edits, rows, note) => {
+  const before = table(cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9")))
+  const { document, notes, applied } = editDocx(wordFile(`${before}${next}`), edits)
+  assert.equal(bodyOf(document), `${table(...rows)}${next}`)
+  assert.deepEqual(notes, [note])
+  assert.lengthOf(applied, edits.length)
+})
+
 const silent: readonly [name: string, body: string, edit: DocxEditOp, after: string][] = [
   [
     "a phrase over several runs is replaced in the first of them",

@@ -6,12 +6,14 @@ import {
   type Draft,
   draftOf,
   draftText,
+  endsRow,
   isLast,
   isRequired,
   type Place,
   placesOf,
 } from "./draft.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
+import { buildRow, rowsFrom, textsForRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
 import { openPackage, PackageTexts } from "./package.ts"
 import { parsePart, SECTION_END } from "./paragraphs.ts"
@@ -78,12 +80,14 @@ export function editDocx(
   let draft = draftOf(pack.xml, part)
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
-  for (const [index, edit] of edits.entries()) {
-    const label = `edits[${index}]`
+  while (applied.length < edits.length) {
+    const label = `edits[${applied.length}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
-    const edited = applyEdit(draft, edit ?? {}, { label, revision, texts, note })
+    const [edit = {}, ...later] = edits.slice(applied.length).map((one) => one ?? {})
+    const editing = { label, revision, texts, note }
+    const edited = insertRow(draft, [edit, ...later], editing) ?? applyEdit(draft, edit, editing)
     draft = edited.draft
-    applied.push(edited.applied)
+    applied.push(...[edited.applied].flat())
   }
   texts.write(pack.main, draftText(draft))
   return { applied, notes: [...notes], document: texts.pack() }
@@ -100,6 +104,30 @@ interface Editing {
 interface Edited {
   readonly draft: Draft
   readonly applied: AppliedEdit
+}
+
+/** Adds a table row when that is what the first edits mean. */
+function insertRow(draft: Draft, edits: readonly DocxEditOp[], { revision, note }: Editing) {
+  const { delete: isDeletion, insert_after, paragraph } = edits[0]!
+  const place = placesOf(draft)[Number(paragraph ?? Number.NaN)]
+  if (isDeletion === true || typeof insert_after !== "string" || !place || !endsRow(draft, place)) return undefined
+  const xml = draftText(draft)
+  const { paragraphs } = parsePart(xml)
+  const [row, next] = rowsFrom(xml, paragraphs, paragraphs[place.index]!)
+  const texts = row && textsForRow(row.paragraphs.length, edits)
+  if (!texts) {
+    const way = `. For a new row, insert one text for each cell, one after the other, after paragraph ${place.index}`
+    note(`the text stands in the last cell of a table row; no row was added${row ? way : ""}`)
+    return undefined
+  }
+  note(`the ${texts.length} texts were added as a new table row`)
+  // The first row is mostly a header.
+  const added = buildRow(xml, next ?? row, texts, revision)
+  const after = xml.slice(0, row.end) + added + xml.slice(row.end)
+  const applied = edits
+    .slice(0, texts.length)
+    .map((edit) => ({ op: "insert_after" as const, paragraph: Number(edit.paragraph), tracked: revision.tracked }))
+  return { draft: draftOf(after, parsePart(after)), applied }
 }
 
 function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
@@ -137,8 +165,7 @@ function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts:
     const [heading, number] = [numbers[index - 1], numbers[index]]
     // Clauses count on from the number of their heading, other lists don't.
     const isClause = !!heading && number !== heading && !!number?.startsWith(heading)
-    const hasText =
-      paragraph.text.trim() !== "" && !paragraph.inTable && !styleBelow(paragraph.style, styles)?.isHeading
+    const hasText = paragraph.text.trim() !== "" && !paragraph.cell && !styleBelow(paragraph.style, styles)?.isHeading
     return hasText && (number === undefined || isClause)
   }
   const alike = below.isHeading ? [place, ...places.filter(({ paragraph }) => paragraph.style === style)] : []

@@ -18,7 +18,7 @@ export interface Model {
 /**
  * What belongs to a paragraph alone: the end of a section, which would add a page, and changes that others made to it.
  */
-const personal = new Set(["w:sectPr", "w:pPrChange", "w:ins", "w:del", "w:moveFrom", "w:moveTo"])
+export const personal = new Set(["w:sectPr", "w:pPrChange", "w:ins", "w:del", "w:moveFrom", "w:moveTo"])
 
 export function modelOf(xml: string, paragraph: Paragraph): Model {
   const { pPr, runs, segments } = paragraph
@@ -62,7 +62,7 @@ const endOf = ({ end }: Paragraph, units: readonly Unit[]): number =>
 const startOf = ({ start }: Paragraph, units: readonly Unit[]): number =>
   units.reduceRight((at, unit) => (unit.kind === "control" && unit.innerStart === at ? unit.start : at), start)
 
-function buildParagraph(model: Model, text: string, revision: Revision, hasNewMark: boolean): string {
+export function buildParagraph(model: Model, text: string, revision: Revision, hasNewMark: boolean): string {
   const turn = turnBeside(model.paragraph, model.properties, text)
   const runs = runsXml(text, model.looks, turn.rightToLeft)
   const body = revision.tracked ? `${revisionTag("w:ins", revision)}>${runs}</w:ins>` : runs

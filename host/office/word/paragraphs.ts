@@ -27,7 +27,8 @@ export interface Paragraph {
   readonly pPr: ParagraphProperties | undefined
   readonly style: string
   readonly listLevel: number | undefined
-  readonly inTable: boolean
+  /** Its row and cell, such as "R2C1", when it stands in a table; else "". */
+  readonly cell: string
   /** As it now reads: without deleted text and field codes. */
   readonly text: string
   /** What people see in it besides its text, such as a picture; and whether it ends a section. */
@@ -124,7 +125,7 @@ export function parsePart(xml: string): WordPart {
   const open: OpenParagraph[] = []
   const alternatives: Alternatives[] = []
   const figures = { tableCount: 0, insCount: 0, delCount: 0, commentRefs: 0, maxRevId: 0 }
-  let cellDepth = 0
+  const tables: { row: number; cell: number }[] = []
   let deletionDepth = 0
   const add = (finished: FinishedParagraph) => (alternatives.at(-1)?.at(-1) ?? paragraphs).push(finished)
   const endAlternatives = () => shownOf(alternatives.pop() ?? []).forEach(add)
@@ -133,6 +134,7 @@ export function parsePart(xml: string): WordPart {
     const tag = tags[at]!
     const { name } = tag
     const paragraph = open.at(-1)
+    const table = tables.at(-1)
 
     if (tag.closing) {
       if (name === "w:p" && paragraph) {
@@ -141,7 +143,7 @@ export function parsePart(xml: string): WordPart {
       } else if (name === "w:r") {
         const run = paragraph?.openRuns.pop()
         if (run) run.end = tag.end
-      } else if (name === "w:tc") cellDepth = Math.max(0, cellDepth - 1)
+      } else if (name === "w:tbl") tables.pop()
       else if (name === "w:del" || name === "w:moveFrom") deletionDepth = Math.max(0, deletionDepth - 1)
       else if (name === "mc:AlternateContent") endAlternatives()
       continue
@@ -149,10 +151,15 @@ export function parsePart(xml: string): WordPart {
 
     switch (name) {
       case "w:tbl":
-        if (!tag.selfClosing && !isCopy(alternatives)) figures.tableCount++
+        if (tag.selfClosing) continue
+        tables.push({ row: 0, cell: 0 })
+        if (!isCopy(alternatives)) figures.tableCount++
+        continue
+      case "w:tr":
+        if (table) Object.assign(table, { row: table.row + 1, cell: 0 })
         continue
       case "w:tc":
-        if (!tag.selfClosing) cellDepth++
+        if (table) table.cell++
         continue
       case "w:ins":
       case "w:del":
@@ -174,7 +181,7 @@ export function parsePart(xml: string): WordPart {
         if (!tag.selfClosing) alternatives.at(-1)?.push([])
         continue
       case "w:p": {
-        const started = begin(tag, cellDepth > 0)
+        const started = begin(tag, table ? `R${table.row}C${table.cell}` : "")
         if (tag.selfClosing) add(finish(started, tag.end))
         else open.push(started)
         continue
@@ -260,7 +267,7 @@ function takeElement(
   }
 }
 
-function begin(tag: Tag, inTable: boolean): OpenParagraph {
+function begin(tag: Tag, cell: string): OpenParagraph {
   return {
     index: 0,
     start: tag.start,
@@ -269,7 +276,7 @@ function begin(tag: Tag, inTable: boolean): OpenParagraph {
     pPr: undefined,
     style: "",
     listLevel: undefined,
-    inTable,
+    cell,
     text: "",
     holds: new Set(),
     fieldEnds: [],

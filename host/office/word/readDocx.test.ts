@@ -17,7 +17,7 @@ test("a document is shown by paragraphs, with their numbers and what they are", 
     '2\t[Normal list·L0 "1."] The fee is 1,200 a month.',
     '3\t[Normal list·L0 "2."] Notice is three months.',
     "4\t[Normal object] Client:  Agreed: ",
-    "5\t[Normal table] Item",
+    "5\t[Normal table·R1C1] Item",
     "",
     "[Showing paragraphs 2-5 of 14. Call read_docx again with offset=6 for the rest.]",
   ])

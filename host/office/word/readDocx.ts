@@ -79,7 +79,7 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
 const QUIET = new Set(["field", "line", DELETION])
 
 function rowOf(
-  { style, listLevel, inTable, text, holds }: Paragraph,
+  { style, listLevel, cell, text, holds }: Paragraph,
   number: string | undefined,
   beginning: string,
   seen: string,
@@ -91,7 +91,7 @@ function rowOf(
     style,
     list,
     number && `"${number}"`,
-    inTable && "table",
+    cell && `table·${cell}`,
     ...others,
     seen && `seen as "${seen}"`,
   ].filter(Boolean)

@@ -149,7 +149,7 @@ function prepared(file: string, tables: readonly string[], now: number): Databas
   }
 }
 
-export function isDamaged(error: unknown): boolean {
+function isDamaged(error: unknown): boolean {
   const code = error instanceof BetterSqlite.SqliteError ? error.code : ""
   return code === "SQLITE_NOTADB" || code.startsWith("SQLITE_CORRUPT")
 }

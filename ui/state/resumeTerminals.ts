@@ -40,7 +40,7 @@ function readKept(): Kept | null {
   }
 }
 
-export function withResumedTerminals(
+function withResumedTerminals(
   state: WorkspaceState,
   running: readonly RunningTerminal[],
   kept: Kept | null,

@@ -15,7 +15,7 @@ export function createUserScreen(): ScreenDriver {
 }
 
 /** "" where programs can see and use the windows of this desktop. */
-export function whyNoScreen(platform: string, env: NodeJS.ProcessEnv): string {
+function whyNoScreen(platform: string, env: NodeJS.ProcessEnv): string {
   if (platform !== "linux") return "The user's screen can be used on Linux with X11 only."
   if (env.XDG_SESSION_TYPE === "wayland") return "The user's screen cannot be used under Wayland, only under X11."
   if (!env.DISPLAY) return "There is no screen on this computer: no X11 display is running."

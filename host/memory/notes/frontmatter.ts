@@ -127,7 +127,7 @@ const isKnownKey = (key: string): key is KnownKey => (KNOWN_KEYS as readonly str
 
 const NUMBER = /^-?\d+(?:\.\d+)?$/
 
-export function parseScalar(text: string): HeaderValue {
+function parseScalar(text: string): HeaderValue {
   const value = text.trim()
   const quoted = /^"((?:[^"\\]|\\[\s\S])*)"/.exec(value)
   if (quoted) return quoted[1]!.replace(/\\(["\\])/g, "$1")
@@ -139,7 +139,7 @@ export function parseScalar(text: string): HeaderValue {
 }
 
 /** The items between the brackets of `[a, "b, c"]`. A quote counts only at the start of an item. */
-export function splitInlineList(text: string): HeaderValue[] {
+function splitInlineList(text: string): HeaderValue[] {
   const items: string[] = []
   let item = ""
   let quote = ""

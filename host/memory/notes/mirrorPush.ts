@@ -48,7 +48,7 @@ export function planPush(store: VaultStore, known: Shadow, knownFolder: string |
 }
 
 /** Notes that differ from what was agreed, then those that are gone. */
-export function buildOps(store: VaultStore, shadow: Shadow): readonly PlannedOp[] {
+function buildOps(store: VaultStore, shadow: Shadow): readonly PlannedOp[] {
   const entryOf = shadowByName(shadow, store)
   const newestFirst = [...store.notes()].sort((a, b) => b.updated - a.updated)
   const upserts = newestFirst.flatMap((note): readonly PlannedOp[] => {

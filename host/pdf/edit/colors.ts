@@ -3,7 +3,7 @@ export type Color = readonly [red: number, green: number, blue: number]
 
 const grey: Color = [0.72, 0.72, 0.72]
 
-export const COLORS: Readonly<Record<string, Color>> = {
+const COLORS: Readonly<Record<string, Color>> = {
   yellow: [1, 0.92, 0.23],
   green: [0.42, 0.89, 0.44],
   blue: [0.42, 0.72, 1],

@@ -232,7 +232,7 @@ function styleOf(widget: PDFDict, field: WrittenField): { size: number; color: s
   return { size, color: /(?:[\d.]+\s+)+(?:g|rg|k)\b/.exec(style)?.[0] ?? "0 g" }
 }
 
-export function defaultAppearance(widget: PDFDict, { acroField, doc }: WrittenField): string {
+function defaultAppearance(widget: PDFDict, { acroField, doc }: WrittenField): string {
   const places: (PDFObject | undefined)[] = [
     widget.lookup(name("DA")),
     acroField.getInheritableAttribute(name("DA")),

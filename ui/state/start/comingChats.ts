@@ -44,7 +44,7 @@ interface Arrived {
 }
 
 /** The user may have changed anything meanwhile. */
-export function withArrivedChats(
+function withArrivedChats(
   { projects, chats, comingChatIds, removedProjectIds }: Arriving & Pick<WorkspaceState, "removedProjectIds">,
   portion: SavedChats,
   chatOrder: readonly string[],

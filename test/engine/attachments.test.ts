@@ -45,6 +45,7 @@ test("the model sees pictures and hears recordings from disk, in the size that i
     "wide.png": png(3000, 100),
     "broken.png": Buffer.from("no picture"),
     "talk.wav": encodeWavPcm16(new Float32Array(16_000), 16_000),
+    "song.wav": encodeWavPcm16(new Float32Array(8_000), 16_000),
   }
   const attachments = Object.entries(files).map(([name, content]) => {
     const path = join(app.work, name)
@@ -60,24 +61,33 @@ test("the model sees pictures and hears recordings from disk, in the size that i
   const pictures = parts.flatMap((part) => (part.type === "image_url" ? [part.image_url.url] : []))
   assert.deepEqual(pictures.map(widthOf), [400, 1568])
   assert.isTrue(pictures.every((url) => url.startsWith("data:image/png;")))
-  const [sound] = parts.flatMap((part) => (part.type === "input_audio" ? [part.input_audio] : []))
-  assert.equal(sound?.format, "wav")
-  assert.equal(sound?.data, Buffer.from(files["talk.wav"]).toString("base64"))
+  const sounds = parts.flatMap((part) => (part.type === "input_audio" ? [part.input_audio] : []))
+  assert.deepEqual(
+    sounds,
+    [files["talk.wav"], files["song.wav"]].map((sound) => ({
+      format: "wav",
+      data: Buffer.from(sound).toString("base64"),
+    })),
+  )
   const [text] = parts.flatMap((part) => (part.type === "text" ? [part.text] : []))
   for (const said of ["The images below are attached", `- ${join(app.work, "broken.png")}`, "talk.wav"]) {
     assert.include(text, said)
   }
 
-  const older = Array.from({ length: 7 }, (_, n) => {
+  const more = Array.from({ length: 9 }, (_, n) => {
     const path = join(app.work, `more${n}.png`)
     writeFileSync(path, png(10, 10))
     return { id: path, name: `more${n}.png`, kind: "image", path, bytes: 9 }
   })
-  await app.setModelScript([{ steps: [{ text: "Nice." }] }])
-  await chat.act("sendMessage", "And these", chat.id, { attachments: older })
-  await chat.settled()
-  const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
-  assert.lengthOf(sent.match(/"image_url":\{/g) ?? [], 8 - 1, "the newest eight, of which one is broken")
+  await app.setModelScript([{ repeat: true, steps: [{ text: "Nice." }] }])
+  const sentWith = async (attachments: readonly object[]) => {
+    await chat.act("sendMessage", "And now?", chat.id, { attachments })
+    await chat.settled()
+    const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
+    return [/"image_url":\{/g, /"input_audio":\{/g].map((kind) => sent.match(kind)?.length)
+  }
+  assert.deepEqual(await sentWith(more), [9, 1], "all that is new, and of older recordings the last")
+  assert.deepEqual(await sentWith([]), [8, 1])
 
   const stored = JSON.stringify((await chat.record()).messages)
   assert.notInclude(stored, "data:image", "what only the model gets is not kept with the chat")

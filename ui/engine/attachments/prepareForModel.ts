@@ -15,19 +15,24 @@ const MAX_RECORDINGS = 1
 const prepared = new WeakMap<Attachment, Attachment>()
 
 /**
- * The messages as they are sent: with the newest pictures, and for a model that listens the newest recording. Whatever is
- * older would be paid for with every further message; the model can still look at a picture on the disk.
+ * The messages as they are sent: the newest with all that came with it, and the ones before with the newest pictures and,
+ * for a model that listens, the newest recording. Whatever is older would be paid for with every further message; the
+ * model can still look at a picture on the disk.
  */
 export async function withPreparedAttachments(
   messages: readonly ChatMessage[],
   hearing: boolean,
 ): Promise<readonly ChatMessage[]> {
-  const newestFirst = messages
-    .flatMap(({ role, attachments = [] }) => (role === "user" ? attachments : []))
+  const ofUser = messages.filter(({ role }) => role === "user")
+  const justSent = new Set(ofUser.at(-1)?.attachments)
+  const newestFirst = ofUser
+    .flatMap(({ attachments = [] }) => attachments)
     .filter(({ unreadable }) => !unreadable)
     .reverse()
-  const pictures = newestFirst.filter(isPicture).slice(0, MAX_PICTURES)
-  const recordings = hearing ? newestFirst.filter(isRecording).slice(0, MAX_RECORDINGS) : []
+  const newest = (max: number, isMeant: (attachment: Attachment) => boolean) =>
+    newestFirst.filter(isMeant).filter((one, place) => place < max || justSent.has(one))
+  const pictures = newest(MAX_PICTURES, isPicture)
+  const recordings = hearing ? newest(MAX_RECORDINGS, isRecording) : []
   const isMissing = (attachment: Attachment) => attachment.path && !prepared.has(attachment)
   await Promise.all([
     ...pictures.filter((one) => !one.modelUrl && isMissing(one)).map(preparePicture),

@@ -92,7 +92,7 @@ function heardSound(attachment: Attachment, onDisk: boolean): string {
 
 function unheardSound(attachment: Attachment, onDisk: boolean, hearing: boolean): string {
   if (hearing && !attachment.unreadable) {
-    return `The user attached ${soundName(attachment)}. Only the newest recording of a conversation is sent to you, so you cannot hear this one now: rely on what you have said about it, and ask for it again if you need more.`
+    return `The user attached ${soundName(attachment)}. Of earlier recordings only the newest is sent to you, so you cannot hear this one now: rely on what you have said about it, and ask for it again if you need more.`
   }
   const reason = !attachment.unreadable
     ? `: ${CANNOT_HEAR}`

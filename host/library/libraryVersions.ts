@@ -21,6 +21,8 @@ export interface LibraryVersions {
   snapshotIfChanged(entry: LibraryEntry): Promise<void>
   /** The same, but trusts size and time of the file, so that a whole Library is looked through quickly. */
   snapshotIfTouched(entry: LibraryEntry): Promise<void>
+  /** Notes the content that a document has now. Answers whether it becomes a restore point when it is replaced. */
+  willKeep(entry: LibraryEntry): Promise<boolean>
   /** Newest first. */
   list(docId: string): Promise<LibraryVersion[]>
   /** Null for a name that no restore point of the document can have. The file need not exist. */
@@ -58,7 +60,7 @@ export function createLibraryVersions(
 
   async function isUntouched(entry: LibraryEntry): Promise<boolean> {
     const [own, live] = [folderOf(entry.id), liveFileOf(entry)]
-    if (!own || !live) return true
+    if (!own || !live) return false
     const [file, mirror] = await Promise.all([stat(live), stat(join(own, "mirror.bin"))])
     return file.size === mirror.size && Math.abs(file.mtimeMs - mirror.mtimeMs) < 1
   }
@@ -68,6 +70,11 @@ export function createLibraryVersions(
     snapshotIfChanged: (entry) => snapshot(entry).catch(() => {}),
     async snapshotIfTouched(entry) {
       if (!(await isUntouched(entry).catch(() => false))) await snapshot(entry).catch(() => {})
+    },
+
+    async willKeep(entry) {
+      await snapshot(entry).catch(() => {})
+      return isUntouched(entry).catch(() => false)
     },
 
     async list(docId) {

@@ -41,6 +41,11 @@ export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"
   replaceDocument(id: string, srcPath: string): Promise<LibraryEntry>
   delete(id: string): Promise<void>
   versions(id: string): Promise<LibraryVersion[]>
+  /**
+   * Whether the file is a document whose content of now becomes a restore point when it is replaced. For whoever changes
+   * the file in its turn.
+   */
+  willKeep(path: string): Promise<boolean>
   /** Null for a name that no restore point of the document can have. */
   versionFilePath(id: string, version: string): string | null
   /** Answers the size of the document. */
@@ -151,6 +156,11 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
       }),
 
     versions: (id) => inDocument(id, () => libVersions.list(id)),
+
+    async willKeep(path) {
+      const entry = catalogue.list().find((one) => catalogue.fileOf(one) === path)
+      return entry !== undefined && libVersions.willKeep(entry)
+    },
 
     restoreVersion: (id, version) =>
       inDocument(id, async () => {

@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { afterAll, assert, expect, test } from "vitest"
+import { afterAll, assert, expect, onTestFinished, test, vi } from "vitest"
 import { secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
+import { createLibraryStore } from "../library/store.ts"
 import { signedAgreement } from "../pdf/fixtures/signedAgreement.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
 import { setOcrModelFolder } from "./documents/ocr.ts"
@@ -19,13 +20,16 @@ for (const path of ["outside.pdf", "work/terms.pdf"]) writeFileSync(join(root, p
 // The real thread only runs these functions elsewhere.
 const tasks: Record<string, (...args: never[]) => unknown> = pdfTasks
 const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as never[]))
+const library = createLibraryStore(join(root, "library"), () => {})
 const thread = { call: call as PdfCalls["call"] }
 const tools = new Map(
-  [...pdfToolsWith(thread), readPdfWith(thread)].map((tool) => [tool.schema.function.name, tool] as const),
+  [...pdfToolsWith(thread, library.willKeep), readPdfWith(thread)].map(
+    (tool) => [tool.schema.function.name, tool] as const,
+  ),
 )
 const secrets = () => secretsOf("1,200 a month. 2.Notice is three", "{{env:PHRASE}}")
-const answer = async (name: string, args: Record<string, unknown>) => {
-  const folder = new WorkingFolder(join(root, "work"), false)
+const answer = async (name: string, args: Record<string, unknown>, place = "work") => {
+  const folder = new WorkingFolder(join(root, place), false)
   return String(await tools.get(name)!.run({ path: "terms.pdf", ...args }, { folder, meta: {}, secrets }))
 }
 const run = async (name: string, args: Record<string, unknown>) => JSON.parse(await answer(name, args))
@@ -61,6 +65,22 @@ test("a signed file stays, and what would void its signature goes into a copy", 
 
   const mark = { edits: [{ op: "highlight", find: "second page" }] }
   for (const name of [path, first.path]) assert.equal((await run("edit_pdf", { path: name, ...mark })).path, name)
+})
+
+test("a signed document of the Library is edited in place, and the signed one can be had again", async () => {
+  onTestFinished(library.watch())
+  const signed = join(root, "signed.pdf")
+  writeFileSync(signed, await signedAgreement())
+  const { id, file } = await library.saveDocumentToLibrary({ srcPath: signed })
+  const edits = [{ op: "replace_text", find: "Harbour Office", with: "Port" }]
+  const edited = JSON.parse(await answer("edit_pdf", { path: file, edits }, "library"))
+  assert.equal(edited.path, file)
+  assert.include(edited.notes.at(-1), "the new version is not signed")
+  const [version] = await vi.waitUntil(async () => {
+    const versions = await library.versions(id)
+    return versions.length > 0 && versions
+  }, 15_000)
+  assert.deepEqual(readFileSync(library.versionFilePath(id, version!.file)!), readFileSync(signed))
 })
 
 test("a saved phrase is found by its reference, also where it runs over two lines", async () => {

@@ -6,6 +6,7 @@ import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { withTemporaryFile } from "../files/temporaryFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
+import { getLibrary } from "../library/index.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { redactionNotes } from "../pdf/redact/redactionNotes.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
@@ -47,7 +48,8 @@ const operation = record({
   value: either([text(), flag()], "set_field: the answer."),
 })
 
-export function pdfToolsWith(thread: PdfCalls): HostTool[] {
+/** `willKeep` tells whether the Library keeps what a file holds before a change. */
+export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promise<boolean>): HostTool[] {
   const inspectPdf = hostTool({
     name: "inspect_pdf",
     readsLibrary: true,
@@ -64,7 +66,7 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
     name: "edit_pdf",
     takesKeyReferences: true,
     description:
-      "Edit a PDF in place; where that would void a signature, the result is a copy. Name the wording with `find`, never coordinates. Redact all words in one call: a redacted page has no text left to search. Claim a redaction only when the check says redactionVerified: true.",
+      "Edit a PDF in place; where that would void a signature, the result is a copy, except in the Library. Name the wording with `find`, never coordinates. Redact all words in one call: a redacted page has no text left to search. Claim a redaction only when the check says redactionVerified: true.",
     parameters: {
       "path*": text(),
       "edits*": list(operation, "Done in order, all or none."),
@@ -92,7 +94,8 @@ export function pdfToolsWith(thread: PdfCalls): HostTool[] {
           const facts = await withWordsInPictures(thread, written, edited.facts)
           return await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
         })
-        const target = edited.losesSignature ? await freeCopy(folder, path, "edited") : path
+        const staysInPlace = !edited.losesSignature || (await willKeep(place))
+        const target = staysInPlace ? path : await freeCopy(folder, path, "edited")
         await writeKnown(context, target, edited.document, file)
         const notes = [
           ...edited.notes,
@@ -132,11 +135,13 @@ class OtherFiles implements AsyncDisposable {
 }
 
 const signedNote = (path: string, copy: string): string =>
-  `${path} is signed, and this change would make the signature void. So ${path} stays as it was, and the result is in ${copy}, which is not signed. Tell the user, and make further changes to the copy.`
+  path === copy
+    ? `${path} was signed, and this change has made the signature void: the new version is not signed. The signed one is in the document's version history. Tell the user.`
+    : `${path} is signed, and this change would make the signature void. So ${path} stays as it was, and the result is in ${copy}, which is not signed. Tell the user, and make further changes to the copy.`
 
 const limitFor = (path: string) => ({
   timeoutMs: 600_000,
   message: `${path} took longer than 10 minutes. It may be damaged; with many pages, edit some at a time.`,
 })
 
-export const pdfTools = pdfToolsWith(newPdfThread())
+export const pdfTools = pdfToolsWith(newPdfThread(), (path) => getLibrary().store.willKeep(path))

@@ -125,6 +125,13 @@ test("a note that was put somewhere by hand is held there until it is let go", a
   await app.click("Fit to view")
   await app.click(".graph-tools .counted")
   await app.waitUntil(`${held} === ""`)
+
+  await app.drag('[data-note="Kim"]', "Fit to view")
+  await app.click("Fit to view")
+  await app.waitUntil(`document.querySelector(".graph-world").dataset.level === "chips"`)
+  await app.click('[data-note="Kim"]', { clicks: 2 })
+  await app.waitUntil(`${held} === ""`)
+  await app.click(".note-drawer header .icon-button")
 })
 
 test("a note that the keyboard reaches comes into view, and the graph's tools stay", async () => {

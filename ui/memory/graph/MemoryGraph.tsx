@@ -51,7 +51,9 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
 
   const attachCanvas = useCallback((canvas: HTMLCanvasElement | null) => painter.setCanvas(canvas), [painter])
   const open = useCallback((name: string) => onSelect(name), [onSelect])
-  const noteAt = (event: PointerEvent | React.MouseEvent): string | null => {
+  /** A double-click is reported on the graph, which holds the pointer, and not on the note. */
+  const pressed = useRef<string | null>(null)
+  const noteAt = (event: PointerEvent): string | null => {
     const element = event.target instanceof Element ? event.target.closest<HTMLElement>("[data-note]") : null
     if (element) return element.dataset.note ?? null
     return view.zoom < GRAPH_CHIP_ZOOM ? (painter.noteAt(drawingPoint(view, pointIn(event))) ?? null) : null
@@ -62,6 +64,7 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
     take()
     const { currentTarget, pointerId, clientX, clientY } = event
     const name = noteAt(event)
+    pressed.current = name
     const start = name === null ? undefined : painter.positionOf(name)
     /** The point of the drawing that stays under the pointer, also while one zooms. */
     const grip = drawingPoint(view, pointIn(event))
@@ -103,8 +106,8 @@ export function MemoryGraph({ notes, edges, selected, onSelect, searchText, redu
         const place = target.matches(":focus-visible") && painter.positionOf(target.dataset.note ?? "")
         if (place) reveal(place)
       }}
-      onDoubleClick={(event) => {
-        const name = noteAt(event)
+      onDoubleClick={() => {
+        const name = pressed.current
         if (name !== null && layout.held.has(name)) layout.release([name])
       }}
     >

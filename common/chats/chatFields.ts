@@ -70,7 +70,7 @@ const chatFields: Readonly<Record<keyof Chat, ChatField>> = {
   liveTurnCostUsd: { sync: "sent", forked: false },
   helperCost: { sync: "sent", forked: false },
   routineId: { sync: "sent", forked: false },
-  routineSetup: { sync: "sent", forked: false },
+  routineSetup: { sync: "kept", forked: false },
   vrelRouteHint: { sync: "sent", forked: false },
   vrelRouteHintName: { sync: "sent", forked: false },
   sharedDocId: { sync: "sent", forked: false },

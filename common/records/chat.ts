@@ -76,7 +76,9 @@ export interface Chat {
   readonly helperCost?: { readonly usd: number; readonly uncounted: number }
   readonly routineId?: string
   /** What the routine that made the chat has last chosen for it. A chat of the user's own has none. */
-  readonly routineSetup?: Pick<Chat, "permissionMode" | "memoryVaultIds">
+  readonly routineSetup?: Partial<
+    Pick<Chat, "permissionMode" | "memoryVaultIds" | "model" | "effort" | "folder" | "projectId">
+  >
   readonly vrelRouteHint?: unknown
   readonly vrelRouteHintName?: string
 

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import type { Routine, RoutineRun } from "../../common/records/automation.ts"
@@ -125,6 +125,27 @@ test("what a routine's settings say counts in the chat that it keeps going", asy
   assert.isFalse(existsSync(join(app.work, "fourth.md")))
   await app.page(`${store}.setChatPermissionMode("${fourth.record.chatId}", "plan")`)
   assert.include((await run(id, [])).record.error, "needs someone to approve")
+})
+
+test("the user's folder and model stay in the chat that a routine keeps going, until the routine has others", async () => {
+  const settings = { id: "rt_own", stateFile: undefined, folder: "" }
+  const id = await save(settings)
+  const write = (path: string) => [
+    { steps: [{ call: "write_file", args: { path, content: "x" } }] },
+    { steps: [{ text: "Over." }] },
+  ]
+  const chat = `${store}.chats["${(await run(id, write("none.md"))).record.chatId}"]`
+  mkdirSync(join(app.work, "picked"))
+  await app.page(`${store}.setChatFolder(${chat}.id, ${JSON.stringify(join(app.work, "picked"))})`)
+  await app.page(`${store}.setChatModel(${chat}.id, "claude-haiku-4-5")`)
+  await run(id, write("mine.md"))
+  assert.isTrue(existsSync(join(app.work, "picked/mine.md")))
+  assert.equal(await app.page(`${chat}.model`), "claude-haiku-4-5")
+
+  await save({ ...settings, folder: app.work })
+  await run(id, write("routine.md"))
+  assert.isTrue(existsSync(join(app.work, "routine.md")))
+  assert.equal(await app.page(`${chat}.model`), "claude-haiku-4-5")
 })
 
 test("a run does not interrupt a chat that is busy, and is told as not begun", async () => {

@@ -60,19 +60,26 @@ export async function resolveRoutineChat(routine: Routine): Promise<RoutineChat>
   return { chatId: id, isNew: true }
 }
 
-/** What the routine says now counts in its chat too. */
+/** What was changed in the routine since its last run counts in its chat too. All else is as the user has it there. */
 function setupNow({ projects }: Pick<WorkspaceState, "projects">, chat: Chat, routine: Routine): Partial<Chat> {
   const { model, effort, folder, projectId, permissionMode = "auto", memoryVaultIds } = routine
   const before = chat.routineSetup
+  const chosen = { model, effort, folder, projectId, memoryVaultIds }
+  const isChanged = (setting: keyof typeof chosen) => !isSame(chosen[setting], before?.[setting])
   const mode = modeNow(chat, permissionMode)
   return {
-    ...(model ? { model } : {}),
-    effort,
-    // The user may have moved the chat into another project.
-    folder: folder || (projectId !== chat.projectId && projects.find(({ id }) => id === projectId)?.path) || undefined,
+    ...(model && isChanged("model") ? { model } : {}),
+    ...(isChanged("effort") ? { effort } : {}),
+    ...(isChanged("folder") || isChanged("projectId")
+      ? // The chat stays in its project.
+        {
+          folder:
+            folder || (projectId !== chat.projectId && projects.find(({ id }) => id === projectId)?.path) || undefined,
+        }
+      : {}),
+    ...(isChanged("memoryVaultIds") ? { memoryVaultIds } : {}),
     permissionMode: mode,
-    ...(isSame(memoryVaultIds, before?.memoryVaultIds) ? {} : { memoryVaultIds }),
-    routineSetup: { permissionMode: mode === permissionMode ? mode : before?.permissionMode, memoryVaultIds },
+    routineSetup: { ...chosen, permissionMode: mode === permissionMode ? mode : before?.permissionMode },
   }
 }
 
@@ -116,17 +123,17 @@ function createRoutineChat(routine: Routine, title: string, setup: Setup): Chat 
   const options = { title, ...(model ? { model } : {}), inBackground: true }
   const chatId = useAppStore.getState().createChat(home, options)
   useAppStore.setState((state) =>
-    changeChat(state, chatId, {
+    changeChat(state, chatId, (chat) => ({
       ...(folder ? { folder } : {}),
       ...(memoryVaultIds ? { memoryVaultIds } : {}),
       ...(activeConnectors ? { activeConnectors } : {}),
       engine: engine === "pmr" ? undefined : engine,
       effort,
       permissionMode,
-      routineSetup: { permissionMode, memoryVaultIds },
+      routineSetup: { permissionMode, memoryVaultIds, model, effort, folder, projectId: chat.projectId },
       routineId: routine.id,
       titleSetByUser: true,
-    }),
+    })),
   )
   return useAppStore.getState().chats[chatId]!
 }

@@ -32,6 +32,18 @@ export async function stageFile(host: Host, source: string, target: string): Pro
   }
 }
 
+/** Whether another file lies where the copy would be. A copy of this one that was changed since is none. */
+export async function isPlaceTaken(host: Host, source: string, target: string): Promise<boolean> {
+  try {
+    await mustAnswer(source, target)
+    const [wanted, present] = await Promise.all([digestOf(source), digestOf(target)])
+    const staged = lastStaged(host, target)
+    return present !== null && present !== wanted && staged !== present && staged !== wanted
+  } catch {
+    return false // copying fails by the same reason
+  }
+}
+
 /** Takes a staged copy out of the working folder, unless somebody has changed it. */
 export async function removeStagedFile(host: Host, target: string): Promise<void> {
   const staged = lastStaged(host, target)

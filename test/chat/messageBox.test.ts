@@ -137,6 +137,7 @@ test("commands and playbooks are picked with the keys, and Escape leaves the tex
 test("the folder, the files and templates of a playbook, the vaults and the depth are chosen for a turn", async () => {
   await newChat()
   const folder = join(app.work, "plans")
+  writeFileSync(join(folder, "notes.md"), "another one's")
   await app.choose({ folder })
   await app.click(".composer [aria-haspopup]:has(.lucide-folder-open)")
   await app.click("Choose a folder…")
@@ -166,9 +167,10 @@ test("the folder, the files and templates of a playbook, the vaults and the dept
   await app.type("Chart it\n")
   await app.waitFor("Fine.")
   const sent = await requestWith("Chart it")
-  for (const part of [folder, "## Active playbook", "## Deep Dive mode (active)"]) assert.include(sent, part)
+  const parts = [folder, "## Active playbook", "in the working folder as notes-2.md", "## Deep Dive mode (active)"]
+  for (const part of parts) assert.include(sent, part)
   assert.notInclude(sent, '"name":"save_memory"')
-  const staged = ["notes.md", "dashboard-template.html"].map((name) => readFileSync(join(folder, name), "utf8"))
+  const staged = ["notes-2.md", "dashboard-template.html"].map((name) => readFileSync(join(folder, name), "utf8"))
   assert.deepEqual(staged, ["buy milk\n", "<h1>Sales</h1>"])
 
   await app.click("Dashboard templates")

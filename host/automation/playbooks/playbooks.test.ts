@@ -104,6 +104,15 @@ test("the files of a playbook reach the working folder and never replace the use
     assert.deepEqual(staged, { ok: true, staged: ["report.txt", "report-2.txt", "kept.txt"] })
   }
   assert.sameMembers(readdirSync(work), ["data.csv", "generate.py", "report.txt", "report-2.txt", "kept.txt"])
+
+  // The user's own file of that name is another one. What the agent makes of the copy is the copy still.
+  const april = join(dirname(work), "april/data.csv")
+  write(april, "April")
+  for (let turn = 0; turn < 2; turn++) {
+    assert.deepEqual(await fake.request("stageFiles", [april], work), { ok: true, staged: ["data-2.csv"] })
+    write(join(work, "data-2.csv"), "April, added up")
+  }
+  assert.equal(readFileSync(join(work, "data.csv"), "utf8"), "the user's own")
 })
 
 test("a new playbook takes its files along and never the place of another", async () => {

@@ -4,7 +4,7 @@ import { attemptAsync } from "../../../common/failure.ts"
 import { listOf, textOf } from "../../../common/json.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { Playbook, PlaybookAsset, PlaybookDraft, StageResult } from "../../../common/records/automation.ts"
-import { stageFile } from "../../files/stageFile.ts"
+import { isPlaceTaken, stageFile } from "../../files/stageFile.ts"
 import { writeAtomic } from "../../files/writeAtomic.ts"
 import type { Host } from "../../host.ts"
 import { slugifyPlaybook, takeName, uniquePlaybookSlug } from "./names.ts"
@@ -41,13 +41,23 @@ export function createPlaybooks(host: Host) {
     return stage(files, root)
   }
 
-  /** For the files that the user has added to a chat's playbook. */
+  /**
+   * For the files that the user has added to a chat's playbook. Each gets a name in the folder that no other file has, and
+   * keeps it from turn to turn.
+   */
   async function stagePicked(paths: readonly string[], root: string): Promise<StageResult> {
     if (!root || listOf(paths).length === 0) return NOTHING_STAGED
     try {
       const used = new Set<string>()
-      const files = (await usable(paths)).map((source) => ({ source, name: takeName(basename(source), used) }))
-      return await stage(files, root)
+      const staged: string[] = []
+      for (const source of await usable(paths)) {
+        let name = takeName(basename(source), used)
+        while (await isPlaceTaken(host, source, join(root, name))) name = takeName(basename(source), used)
+        await stage([{ source, name }], root)
+        // The agent may have changed it there.
+        if ((await sizeOf(join(root, name))) !== null) staged.push(name)
+      }
+      return { ok: true, staged }
     } catch {
       return NOTHING_STAGED
     }

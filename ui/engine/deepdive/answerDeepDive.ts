@@ -6,7 +6,6 @@ import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import { contextSegmentBlock } from "../blocks/contextItem.ts"
 import { DOCUMENT_NAME } from "../corpus/documentFiles.ts"
-import { loadPlaybookText } from "../documents/playbookText.ts"
 import { joinSections, playbookSection } from "../prompt/systemPrompt.ts"
 import type { EngineRun } from "../turn/engineRun.ts"
 import type { Reply } from "../turn/reply.ts"
@@ -28,7 +27,7 @@ export function chainModeOf({ deepDive }: Pick<Chat, "deepDive">): ChainMode | u
 /** Answers a turn with the chain of models, and keeps its card in the answer up to date. */
 export async function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode, request: string): Promise<string> {
   const { reply, callbacks } = run
-  const { models, orAllModels, playbooks } = useAppStore.getState()
+  const { models, orAllModels } = useAppStore.getState()
   const change = (fields: (card: DeepDiveCard) => Partial<DeepDiveCard>) => changeCard(reply, fields)
   reply.addSegment({ kind: "deepdive", mode, status: "corpus", rounds: [] })
   const place = chat.messages.findIndex(({ id }) => id === reply.messageId)
@@ -40,7 +39,6 @@ export async function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode
       `Deep Dive: this depth reads only the .md/.txt documents of the working folder, so no model saw ${leftOut.join(", ")}. Ask again with Low or without Deep Dive to include that.`,
     )
   }
-  const playbook = await loadPlaybookText(playbooks, chat.playbookId)
   return runDeepDiveChain([...pointedAt, request].join("\n\n"), {
     folder: run.folder,
     mode,
@@ -51,7 +49,7 @@ export async function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode
     },
     servedModel: (slug) => servedSlug(slug, useAppStore.getState()),
     priorContext: previousAnswer(chat, reply.messageId),
-    standing: joinSections([...standingSections(), playbook && playbookSection(playbook)]),
+    standing: joinSections([...standingSections(), run.playbook && playbookSection(run.playbook)]),
     isAborted: run.isAborted,
     registerCancel: callbacks.registerCancel,
     onCost(costUsd) {

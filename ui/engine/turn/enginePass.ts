@@ -12,9 +12,11 @@ import { checkContext, compactAfterOverflow } from "../compaction/contextCheck.t
 import { answerDeepDive, chainModeOf } from "../deepdive/answerDeepDive.ts"
 import type { ChainMode } from "../deepdive/chainConfig.ts"
 import { attachCloudWriteDocument, attachSavedDocument } from "../documents/documentArtifacts.ts"
+import { loadPlaybookText } from "../documents/playbookText.ts"
 import { toolStepsMarker } from "../history/toolStepsMarker.ts"
 import { saveTurnContext } from "../history/turnTranscripts.ts"
 import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
+import { joinSections } from "../prompt/systemPrompt.ts"
 import { warningLine } from "../text/warningLine.ts"
 import { pageToolFor } from "../tools/registry.ts"
 import { MEMORY_TOOLS, memoryVaultsOf, recallMemory, toolMetaOf } from "./chatMemory.ts"
@@ -99,12 +101,13 @@ async function askModel(
   const state = useAppStore.getState()
   const project = state.projects.find(({ id }) => id === chatOf(chatId).projectId)
   const folder = chatOf(chatId).folder || project?.path || ""
-  if (folder) await stageFiles(chatOf(chatId), folder)
+  const pickedFiles = folder && (await stageFiles(chatOf(chatId), folder))
+  const playbook = joinSections([await loadPlaybookText(state.playbooks, chatOf(chatId).playbookId), pickedFiles])
 
   const meta = { ...toolMetaOf(chatOf(chatId), state), ...(!folder && { given: await givenToChat(chatId) }) }
   const memoryOn = memoryVaultsOf(chatOf(chatId), state) !== null
   const rows = createToolRows(reply)
-  const run = openRun(turn, reply, rows, model, usage, { folder, memoryOn, meta })
+  const run = openRun(turn, reply, rows, model, usage, { folder, playbook, memoryOn, meta })
   if (chain) await answerDeepDive(run, chatOf(chatId), chain, pass.text)
   else await answerWithTools(run, rows, pass, project)
   return run
@@ -116,12 +119,12 @@ async function answerWithTools(
   pass: Pass,
   project: Project | undefined,
 ): Promise<string> {
-  const { turn, reply, model, folder, meta, memoryOn } = run
+  const { turn, reply, model, folder, playbook, meta, memoryOn } = run
   const memory = memoryOn ? await recallMemory(meta, project, pass.text, useAppStore.getState()) : undefined
   // Read only now: what was done until here may have changed the chat.
   const chat = chatInTurn(chatOf(turn.chatId), turn)
   const [system, extraTools, history] = await Promise.all([
-    turnSystemPrompt({ chat, folder, model, memory, isAssistant: turn.assistant }),
+    turnSystemPrompt({ chat, folder, playbook, model, memory, isAssistant: turn.assistant }),
     offeredTools(chat, model.isPersonal),
     turnHistory(chat, reply.messageId, model, memory, pass.retryAfter),
   ])
@@ -163,7 +166,7 @@ function openRun(
   rows: ToolRows,
   model: TurnModel,
   usage: TurnUsage,
-  facts: Pick<EngineRun, "folder" | "memoryOn" | "meta">,
+  facts: Pick<EngineRun, "folder" | "playbook" | "memoryOn" | "meta">,
 ): EngineRun {
   let isEnded = false
   const isAborted = () => isEnded || turn.isStopped()

@@ -10,6 +10,8 @@ export interface EngineRun {
   readonly reply: Reply
   /** "" without a working folder. */
   readonly folder: string
+  /** Of the chat's playbook, with its files in the working folder; "" without one. */
+  readonly playbook: string
   readonly model: TurnModel
   /** Whether the agent has its memory in this chat. */
   readonly memoryOn: boolean

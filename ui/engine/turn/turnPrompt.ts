@@ -6,7 +6,6 @@ import { orgAutoConnectAppIds } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { deepDivePromptSection } from "../deepdive/deepDivePromptSection.ts"
-import { loadPlaybookText } from "../documents/playbookText.ts"
 import { linkedChatsPromptSection } from "../fences/linkedChats.ts"
 import { buildAssistantSystemPrompt } from "../prompt/assistantPrompt.ts"
 import { loadCapabilityIndex } from "../prompt/capabilityIndex.ts"
@@ -29,24 +28,22 @@ import type { TurnModel } from "./turnModel.ts"
 interface PromptContext {
   readonly chat: Chat
   readonly folder: string
+  readonly playbook: string
   readonly model: TurnModel
   readonly memory: TurnMemory | undefined
   readonly isAssistant: boolean
 }
 
 /** The system prompt of one pass of a turn, made afresh each time. */
-export async function turnSystemPrompt({ chat, folder, model, memory, isAssistant }: PromptContext): Promise<string> {
-  const { chats, library, account, playbooks, serverOffers, workflows, vrel } = useAppStore.getState()
+export async function turnSystemPrompt(context: PromptContext): Promise<string> {
+  const { chat, folder, playbook, model, memory, isAssistant } = context
+  const { chats, library, account, serverOffers, workflows, vrel } = useAppStore.getState()
   if (model.isPersonal) {
     const family = model.row?.vrelFamily ?? (model.slug.includes("vrel-2") ? "vrel-2" : "vrel-1")
     const { name, instructions = "" } = vrel[model.id] ?? vrel[family] ?? {}
     return personalModelPrompt({ name: name || "Vrel", instructions, family, focus: chat.vrelRouteHintName })
   }
-  const [playbook, capabilities, keys] = await Promise.all([
-    loadPlaybookText(playbooks, chat.playbookId),
-    loadCapabilityIndex(),
-    savedKeyGroups(),
-  ])
+  const [capabilities, keys] = await Promise.all([loadCapabilityIndex(), savedKeyGroups()])
   const build = isAssistant ? buildAssistantSystemPrompt : buildSystemPrompt
   const document = library.find(({ id }) => id === chat.libraryDocId)
   const linked = linkedChatsOf(chat, chats)

@@ -9,6 +9,8 @@ interface PromptFacts {
   /** The conversation so far, when the agent does not know it. */
   readonly replay: string
   readonly playbook: string | undefined
+  /** What it has to know of the playbook's files in the working folder. */
+  readonly pickedFiles?: string
   readonly isFresh: boolean
   /** Not the user asks, but the application answers what the agent has asked for. */
   readonly followsUp: { readonly links: number; readonly protocol: number }
@@ -33,7 +35,7 @@ export function turnPrompt(facts: PromptFacts): TurnPrompt {
   const notes = isAsked && chat.pendingLinkNotes?.length ? `Note: ${chat.pendingLinkNotes.join(" ")}` : ""
   const ultra = isAsked && chat.engine === "claude" && chat.claudeEffort === ULTRA ? ULTRA : ""
   return {
-    prompt: [ultra, replay, playbook.text, notes, depth.text, text].filter(Boolean).join("\n\n"),
+    prompt: [ultra, replay, playbook.text, facts.pickedFiles, notes, depth.text, text].filter(Boolean).join("\n\n"),
     told: { ...playbook.told, ...depth.told, ...(notes && { pendingLinkNotes: undefined }) },
   }
 }

@@ -151,7 +151,7 @@ async function requestOf(
     const moved = `↻ Working folder changed - continuing in a fresh ${name} session (prior conversation replayed).`
     reply.append("text", `${moved}\n\n`)
   }
-  if (folder && !isCommand) await stageFiles(chat, folder)
+  const pickedFiles = folder && !isCommand ? await stageFiles(chat, folder) : ""
 
   // A command reaches the agent as it was typed.
   const prompt = isCommand
@@ -161,6 +161,7 @@ async function requestOf(
         folder,
         replay: session.isFresh ? replayOf(chat) : "",
         playbook: await loadPlaybookText(playbooks, chat.playbookId),
+        pickedFiles,
         isFresh: session.isFresh,
         followsUp: { links, protocol },
       })

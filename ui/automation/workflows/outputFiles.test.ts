@@ -1,25 +1,14 @@
 import { assert, test } from "vitest"
 import { withFreeFiles } from "./outputFiles.ts"
 
-test("a copied workflow writes files of its own, and its instructions name them", () => {
+test("a copied workflow says what the first one says, and its teams write reports of their own", () => {
   const steps = [
     { id: "1", type: "subagent", title: "Look", outputFile: "_research/digest.md" },
-    {
-      id: "2",
-      type: "llm",
-      title: "Write",
-      outputFile: "a.md",
-      instructions: "Read “_research/digest.md”, not data.md.",
-    },
-    { id: "3", type: "llm", title: "Say", instructions: "Sum up ./a.md and 調査a.mdを読んで, not x/a.md or a.md.bak." },
+    { id: "2", type: "subagent", title: "Ask", outputFile: "_wf/ask.md" },
+    { id: "3", type: "llm", title: "Write", outputFile: "README.md", instructions: "Bring README.md up to date." },
+    { id: "4", type: "llm", title: "Say", instructions: "Sum up _wf/ask.md." },
   ] as const
-  const copy = withFreeFiles(steps, ["_research/digest.md", "A.md", undefined])
-  assert.deepEqual(
-    copy.map(({ outputFile, instructions }) => [outputFile, instructions]),
-    [
-      ["_research/digest-2.md", undefined],
-      ["a-2.md", "Read “_research/digest-2.md”, not data.md."],
-      [undefined, "Sum up ./a-2.md and 調査a-2.mdを読んで, not x/a.md or a.md.bak."],
-    ],
-  )
+  const [look, ...others] = withFreeFiles(steps, ["_research/digest.md", "_wf/ask.md", "readme.md", undefined])
+  assert.deepEqual(look, { ...steps[0], outputFile: "_research/digest-2.md" })
+  assert.deepEqual(others, steps.slice(1))
 })

@@ -11,28 +11,24 @@ export const filesOfOthers = (workflowId: string): Files =>
     .getState()
     .workflows.flatMap(({ id, steps }) => (id === workflowId ? [] : steps.map(({ outputFile }) => outputFile)))
 
-/** The names of files in a text. Not all scripts put blanks around them, and one name may be the end of another. */
-function mentionsOf(files: readonly string[]): RegExp {
-  const longestFirst = files.toSorted((one, other) => other.length - one.length)
-  const names = longestFirst.map((file) => file.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"))
-  // Behind "./" it is the same file, behind any other folder another one.
-  const start = String.raw`(?<![\w\\.-])(?<!(?<!(?:^|[^\w.])\.)/)`
-  return new RegExp(String.raw`${start}(?:${names.join("|")})(?![\w-]|\.\w)`, "g")
-}
+/** A name from the builder or the assistant, and not from the user. */
+const GIVEN_NAME = /^(?:_research\/digest(?:-\d+)?|_wf\/.+)\.md$/
 
-/** The steps with files that nobody writes yet, and with instructions that speak of these. */
+/** The steps as they are, but those whose files got their names by themselves write files that nobody else writes. */
 export function withFreeFiles(steps: Steps, taken: Files): Steps {
+  const instructions = steps.flatMap(({ instructions, sharedInstructions, agents = [] }) => [
+    instructions,
+    sharedInstructions,
+    ...agents.map((agent) => agent.instructions),
+  ])
   const names = new Map<string, string>()
-  for (const { outputFile } of steps) {
-    if (outputFile && !names.has(outputFile)) names.set(outputFile, freeName(outputFile, [...taken, ...names.values()]))
+  for (const { outputFile = "" } of steps) {
+    if (!GIVEN_NAME.test(outputFile) || names.has(outputFile)) continue
+    if (instructions.some((text) => text?.includes(outputFile))) continue
+    names.set(outputFile, freeName(outputFile, [...taken, ...names.values()]))
   }
-  const mentions = mentionsOf([...names.keys()])
-  const told = (text: string) => (names.size > 0 ? text.replace(mentions, (file) => names.get(file)!) : text)
-  return steps.map(({ outputFile, instructions, sharedInstructions, agents, ...step }) => ({
-    ...step,
-    ...(outputFile && { outputFile: names.get(outputFile)! }),
-    ...(instructions && { instructions: told(instructions) }),
-    ...(sharedInstructions && { sharedInstructions: told(sharedInstructions) }),
-    ...(agents && { agents: agents.map((agent) => ({ ...agent, instructions: told(agent.instructions) })) }),
-  }))
+  return steps.map((step) => {
+    const outputFile = names.get(step.outputFile ?? "")
+    return outputFile ? { ...step, outputFile } : step
+  })
 }

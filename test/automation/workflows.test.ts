@@ -177,7 +177,7 @@ test("a scheduled workflow keeps its hour in another time zone", async () => {
 
 test("a test run goes on behind the Routines tab", async () => {
   await app.setModelScript([
-    { when: { user: "Read about boats" }, steps: [{ waitMs: 2_000 }, { text: "They float." }] },
+    { when: { user: "Read about boats" }, steps: [{ waitMs: 2_000 }, { text: "They float.\nOn water." }] },
     { when: {}, repeat: true, steps: [{ text: "Fine." }] },
   ])
   await app.click("Test run")
@@ -186,7 +186,7 @@ test("a test run goes on behind the Routines tab", async () => {
   await app.click("Routines")
   await app.waitFor("No routines yet")
   await app.click(".lists .segments button")
-  await app.waitFor(".result.ok")
+  await app.waitUntil(`document.querySelector(".result.ok")?.innerText.includes("They float.\\nOn water.")`)
   await app.click("Close test run")
 })
 

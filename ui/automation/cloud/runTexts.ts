@@ -1,5 +1,5 @@
 import type { WorkflowRun } from "../../../common/records/automation.ts"
-import { plainText } from "../../state/chatText.ts"
+import { plainLines } from "../../state/chatText.ts"
 import { formatMoment } from "../schedule/describeSchedule.ts"
 
 /** What there is to say about a run in one line, and the class of its colour. */
@@ -18,7 +18,7 @@ export function cloudRunStatusLine(run: WorkflowRun): { readonly text: string; r
     case "canceled":
       return { text: error || "Stopped", tone: "text-ink-3" }
     default:
-      return { text: plainText(output_preview ?? "") || "Finished", tone: "text-ink-2" }
+      return { text: plainLines(output_preview ?? "") || "Finished", tone: "text-ink-2" }
   }
 }
 

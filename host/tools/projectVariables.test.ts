@@ -41,8 +41,7 @@ describe("of the saved variables, a command does not get", () => {
       "serve",
       ["DB", "NODE_ENV"],
     ],
-    ["what it sets to nothing", { "shop/.env": "KEY=" }, "serve", ["KEY", "DB", "NODE_ENV"]],
-    ["but references", { "shop/.env": "ROLE_KEY={{env:ROLE_KEY}}" }, "serve", ["DB", "NODE_ENV"]],
+    ["but empty lines and references", { "shop/.env": "KEY=\nROLE_KEY={{env:ROLE_KEY}}" }, "serve", ["DB", "NODE_ENV"]],
   ])("%s", async (_name, files, command, expected) => {
     mkdirSync(join(root, "shop"))
     for (const [path, text] of Object.entries(files)) {

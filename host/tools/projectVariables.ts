@@ -50,7 +50,8 @@ async function filesThatSet(folders: readonly string[], root: string): Promise<R
   const files = [...new Set(all.flat())].flatMap((folder) => ENV_FILES.map((name) => join(folder, name)))
   const set = files.map(async (file) => {
     const text = await new WorkingFolder(dirname(file), true).readFile(file).catch(() => "")
-    const lines = parseDotEnv(String(text)).filter(({ value }) => variablesIn(value).length === 0)
+    // An empty line waits to be filled in, as in a copy of the project's example file.
+    const lines = parseDotEnv(String(text)).filter(({ value }) => value && variablesIn(value).length === 0)
     return lines.map(({ name }) => [name, file] as const)
   })
   return new Map((await Promise.all(set)).flat())

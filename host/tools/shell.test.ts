@@ -134,7 +134,7 @@ describe("saved keys", () => {
     const file = join(root, ".env")
     writeFileSync(file, "DB=live\nSHOP_KEY=old\nEMPTY=\n")
     const shown = await run({ command: 'env | grep -E "^(DB|SHOP_KEY|EMPTY)="; echo $SHOP_KEY' })
-    assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "s3cret"])
+    assert.sameMembers(shown.trim().split("\n"), ["SHOP_KEY=s3cret", "EMPTY=saved", "s3cret"])
     assert.match(
       await run({ command: "echo no DB; exit 1" }),
       /^no DB\n\[Saved, .* DB \(left to .*\]\n\[exit code 1\]$/,

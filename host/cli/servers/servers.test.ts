@@ -67,6 +67,7 @@ const added: readonly (readonly [string, ServerOptions, string])[] = [
     "add|a|--env|K=1|--url|https://x.example",
   ],
   ["codex", { name: "a", command: "node", args: "a.js  -v" }, "add|a|--|node|a.js|-v"],
+  ["claude", { name: "a", command: 'npx -y notes "My notes"' }, "add|a|--|npx|-y|notes|My notes"],
 ]
 
 for (const [agent, options, expected] of added) {

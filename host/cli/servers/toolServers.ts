@@ -1,3 +1,4 @@
+import { parseCommandLine } from "../../../common/commandLine.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { McpServerInput } from "../../../common/records/credentials.ts"
@@ -10,7 +11,9 @@ import { type ListedServer, parseCodexMcpJson, parseMcpList } from "./serverList
 
 const LIMIT_MS = 20_000
 
-export interface ServerOptions extends Pick<McpServerInput, "name" | "command" | "url" | "env"> {
+export interface ServerOptions extends Pick<McpServerInput, "name" | "url" | "env"> {
+  /** A program, or a whole command line when there are no `args`. */
+  readonly command?: string | undefined
   /** A text is split at its blanks. */
   readonly args?: readonly string[] | string
   readonly transport?: "stdio" | "http" | "sse"
@@ -43,7 +46,8 @@ export async function mcpAdd(host: Host, agent: string, options: ServerOptions):
       error: `Provide either a command (stdio) or a URL (${agent === "codex" ? "http" : "http/sse"}).`,
     }
   }
-  const args = agent === "codex" ? codexArgs(options) : claudeArgs(options)
+  const server = options.args || !command ? options : { ...options, ...parseCommandLine(command) }
+  const args = agent === "codex" ? codexArgs(server) : claudeArgs(server)
   const { ok, output, error } = await runCapture(host, agent, ["mcp", "add", ...args])
   if (ok) return { ok, raw: output }
   // The agent may quote what it refuses.

@@ -12,11 +12,12 @@ export function registerMcpIpc(host: Host, client: McpClient): void {
     const listed = await (await agents()).mcpList(host, engine || "claude")
     return listed.ok ? { ...listed, servers: listed.servers.map(asStatus) } : listed
   })
-  host.handle("mcp.add", async (engine, server) =>
-    engine === "pmr"
-      ? client.addServer(server ?? {})
-      : (await agents()).mcpAdd(host, engine || "claude", server ?? { name: "" }),
-  )
+  host.handle("mcp.add", async (engine = "claude", server = { name: "" }) => {
+    if (engine === "pmr") return client.addServer(server)
+    // Claude Code would keep it for one folder.
+    const scope = engine === "claude" ? { scope: "user" } : {}
+    return (await agents()).mcpAdd(host, engine, { ...scope, ...server })
+  })
   host.handle("mcp.remove", async (engine, name) =>
     engine === "pmr" ? client.removeServer(name) : (await agents()).mcpRemove(host, engine || "claude", name),
   )

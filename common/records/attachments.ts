@@ -6,5 +6,4 @@ export interface PickedFile {
   readonly bytes: number
   readonly isImage: boolean
   readonly isMedia: boolean
-  readonly dataUrl: string | null
 }

@@ -33,7 +33,7 @@ test("a chosen file that cannot be read still attaches", async () => {
   using fake = createFakeHost({ dialogs: { openFiles, openFolder: async () => null, saveFile: async () => null } })
   register(fake.host)
   assert.deepEqual(await fake.request("pickAttachments"), [
-    { path: "/gone/notes.txt", name: "notes.txt", bytes: 0, isImage: false, isMedia: false, dataUrl: null },
+    { path: "/gone/notes.txt", name: "notes.txt", bytes: 0, isImage: false, isMedia: false },
   ])
 })
 

@@ -15,8 +15,6 @@ import { writeAtomic } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 import { fileAsDataUrl } from "./dataUrl.ts"
 
-/** Enough for a thumbnail; the page reads larger pictures by their path. */
-const PICKED_IMAGE_MAX_BYTES = 12_000_000
 const PASTED_MAX_CHARACTERS = 24_000_000
 const PASTED = "pasted-"
 const PASTED_EXTS = new Set(["png", "jpg", "jpeg", "gif", "webp"])
@@ -28,9 +26,9 @@ export async function pickAttachments(host: Host): Promise<readonly PickedFile[]
   return Promise.all(paths.map(describePicked))
 }
 
+/** Without its content, or the files would show in the message box only once all of them are read. */
 async function describePicked(path: string): Promise<PickedFile> {
   const ext = extensionOf(path)
-  const isImage = IMAGE_EXTS.has(ext)
   return {
     path,
     name: basename(path),
@@ -38,23 +36,22 @@ async function describePicked(path: string): Promise<PickedFile> {
       ({ size }) => size,
       () => 0,
     ),
-    isImage,
+    isImage: IMAGE_EXTS.has(ext),
     isMedia: MEDIA_EXTS.has(ext),
-    dataUrl: isImage ? await imageDataUrl(path, PICKED_IMAGE_MAX_BYTES) : await readMediaDataUrl(path),
   }
 }
 
 export async function readImageDataUrl(host: Host, path: unknown): Promise<string | null> {
-  const picture = await imageDataUrl(path, MEDIA_IPC_MAX_BYTES)
+  const picture = await imageDataUrl(path)
   // Chats name pasted pictures by their whole path. The folder that holds them may have moved, as after a backup.
   const name = typeof path === "string" ? win32.basename(path) : ""
   if (picture || !name.startsWith(PASTED)) return picture
-  return imageDataUrl(host.dataFile(`attachments/${name}`), MEDIA_IPC_MAX_BYTES)
+  return imageDataUrl(host.dataFile(`attachments/${name}`))
 }
 
-async function imageDataUrl(path: unknown, maxBytes: number): Promise<string | null> {
+async function imageDataUrl(path: unknown): Promise<string | null> {
   if (typeof path !== "string" || !IMAGE_EXTS.has(extensionOf(path))) return null
-  return fileAsDataUrl(path, imageMimeFor(extensionOf(path)), maxBytes)
+  return fileAsDataUrl(path, imageMimeFor(extensionOf(path)), MEDIA_IPC_MAX_BYTES)
 }
 
 export async function readMediaDataUrl(path: unknown): Promise<string | null> {

@@ -15,13 +15,16 @@ export interface AttachmentSource {
   readonly file?: File
 }
 
-export function pickedSource({ path, name, bytes, isImage, dataUrl }: PickedFile): AttachmentSource {
+export function pickedSource({ path, name, bytes, isImage, isMedia }: PickedFile): AttachmentSource {
   return {
     name,
     bytes,
     path,
-    // The dialog leaves out large pictures, which can still be read one by one.
-    readDataUrl: async () => dataUrl ?? (isImage ? ((await getBridge()?.readImageDataUrl?.(path)) ?? null) : null),
+    async readDataUrl() {
+      const bridge = getBridge()
+      const read = isImage ? bridge?.readImageDataUrl : isMedia ? bridge?.readMediaDataUrl : undefined
+      return (await read?.(path)) ?? null
+    },
   }
 }
 

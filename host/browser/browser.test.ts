@@ -284,6 +284,7 @@ test("says why an address did not open, and stays of use", async () => {
   const refused = {
     "/to-secret": "BLOCKED_BY_CLIENT (-20)",
     "/file.zip": "a file to download, not a page",
+    "/report.pdf": "a file to download, not a page",
     "/nothing": "it answered 204, without a page",
   }
   for (const [place, error] of Object.entries(refused)) assert.include((await open(place)).error, error)

@@ -164,6 +164,7 @@ export async function startTestSite(): Promise<TestSite> {
       return send(200, { "Content-Type": "text/html" }, `<title>Today</title>News<img src="/slow">`)
     if (url === "/file.zip")
       return send(200, { "Content-Disposition": "attachment", "Content-Type": "application/zip" }, "PK")
+    if (url === "/report.pdf") return send(200, { "Content-Type": "application/pdf" }, "%PDF-1.4")
     if (url === "/locked") return send(401, { "WWW-Authenticate": 'Basic realm="x"' }, "No entry")
     if (url === "/leaves")
       return send(200, { "Content-Type": "text/html" }, "<script>location.replace('/cart')</script>")

@@ -86,7 +86,12 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
     const running = await startBrowser({
       ...options,
       folder: path.join(userData, "hidden-browser"),
-      preferences: { default_search_provider_data: { template_url_data: NO_SEARCH }, policy: WEB_ONLY },
+      preferences: {
+        default_search_provider_data: { template_url_data: NO_SEARCH },
+        policy: WEB_ONLY,
+        // In the browser's own viewer an agent finds no text, and a picture of it is black.
+        plugins: { always_open_pdf_externally: true },
+      },
       proxyPort: (await refuseAll()).port,
       flags: ["--headless=new", "--no-startup-window", "--disable-audio-output", NO_ADDRESS_BAR_PAGES],
     })

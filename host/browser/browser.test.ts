@@ -309,6 +309,20 @@ test("a page gets no further than it may", async () => {
   assert.deepEqual(site.leaks, [])
 })
 
+test("reads and scrolls all of a page with several stories", async () => {
+  await open("/story")
+  assert.equal((await ask("read", "chat")).content, "The story\nA comment")
+  await open("/news")
+  assert.equal((await ask("read", "chat")).content, "First story\nSecond story")
+  const [down, end, further] = await act([
+    { type: "scroll", amount: 100 },
+    { type: "scroll", to: "bottom" },
+    { type: "scroll" },
+  ])
+  assert.deepEqual([down?.scrollTop, end?.scrollTop, further?.ok], [100, 1000, true])
+  assert.match(String(further?.note), /^Nothing moved/)
+})
+
 test("reads what a web component shows, and no scripts", async () => {
   await open("/component")
   assert.equal((await ask("read", "chat")).content, "Prices\n\nTea is cheap, given.")

@@ -115,6 +115,13 @@ const COMPONENT = `<!doctype html><title>Parts</title><my-app><b>given</b></my-a
   })
 </script>`
 
+/** A front page, whose stories scroll by themselves. */
+const NEWS = `<!doctype html><title>News</title>${STYLE}
+<style>html, body { height: 100%; margin: 0; overflow: hidden } #all { height: 100%; overflow-y: auto } article { height: 900px }</style>
+<div id="all"><article>First story</article><article>Second story</article></div>`
+
+const STORY = `<title>Story</title><nav>Home</nav><article>The story <article>A comment</article></article>`
+
 /** Ways to make the browser start another program of the user's. */
 const DOORS = `<!doctype html><title>Doors</title>${STYLE}
 <output>ready</output>
@@ -154,6 +161,8 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/to-mail") return send(302, { Location: "mailto:d@example.org" })
     if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
+    if (url === "/news") return send(200, { "Content-Type": "text/html" }, NEWS)
+    if (url === "/story") return send(200, { "Content-Type": "text/html" }, STORY)
     if (url === "/nothing") return send(204, {})
     if (url === "/broken") return send(500, {})
     if (url === "/component") return send(200, { "Content-Type": "text/html" }, COMPONENT)

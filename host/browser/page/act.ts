@@ -201,22 +201,41 @@ function choose(option: HTMLOptionElement): PageAnswer {
 }
 
 export function scrollScript(selector: string | undefined, direction: string, amount: number): PageAnswer {
-  if (!selector) {
-    const height = document.documentElement.scrollHeight
-    const step = amount || innerHeight * 0.8
-    if (direction === "top") scrollTo({ top: 0, behavior: "instant" })
-    else if (direction === "bottom") scrollTo({ top: height, behavior: "instant" })
-    else scrollBy({ top: direction === "up" ? -step : step, behavior: "instant" })
-    return { ok: true, scrollY: Math.round(scrollY), pageHeight: height, viewport: innerHeight }
-  }
+  const page = document.scrollingElement ?? document.documentElement
+  const boxes = selector ? [scrolledBox(selector)] : [...boxesUnderWheel(), page]
+  const moved = boxes.find((box) => scroll(box, direction, amount))
+  const box = moved ?? boxes.at(-1)!
+  const place =
+    box === page && !selector
+      ? { scrollY: Math.round(scrollY), pageHeight: box.scrollHeight, viewport: innerHeight }
+      : { scrollTop: Math.round(box.scrollTop), scrollHeight: box.scrollHeight }
+  if (moved) return { ok: true, ...place }
+  const other = selector ? "" : " If another part of the page was meant, name it with `selector`."
+  return { ok: true, ...place, note: `Nothing moved: there is nothing more to scroll to in this direction.${other}` }
+}
+
+function scrolledBox(selector: string): Element {
   const matches = selectAll(selector)
   const element = matches.find(__vis) ?? matches[0]
   if (!element) throw new NotFound("no element matched")
-  const step = amount || element.clientHeight * 0.8
-  if (direction === "top") element.scrollTo({ top: 0, behavior: "instant" })
-  else if (direction === "bottom") element.scrollTo({ top: element.scrollHeight, behavior: "instant" })
-  else element.scrollBy({ top: direction === "up" ? -step : step, behavior: "instant" })
-  return { ok: true, scrollTop: Math.round(element.scrollTop), scrollHeight: element.scrollHeight }
+  return element
+}
+
+/** What a turn of the wheel in the middle of the window would move, the innermost first. */
+function* boxesUnderWheel(): Generator<Element> {
+  for (let box = elementAt(innerWidth / 2, innerHeight / 2); box; box = parentOf(box)) {
+    if (/auto|scroll/.test(getComputedStyle(box).overflowY)) yield box
+  }
+}
+
+/** Answers whether it has moved. */
+function scroll(box: Element, direction: string, amount: number): boolean {
+  const before = box.scrollTop
+  const step = amount || box.clientHeight * 0.8
+  if (direction === "top") box.scrollTo({ top: 0, behavior: "instant" })
+  else if (direction === "bottom") box.scrollTo({ top: box.scrollHeight, behavior: "instant" })
+  else box.scrollBy({ top: direction === "up" ? -step : step, behavior: "instant" })
+  return box.scrollTop !== before
 }
 
 function show(element: HTMLElement): HTMLElement {

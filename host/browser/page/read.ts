@@ -30,11 +30,17 @@ function rootOf(selector: string): Element {
 }
 
 function textOf(root: Element | null): string {
-  const element = root ?? document.querySelector("main") ?? document.querySelector("article") ?? document.body
+  const element = root ?? document.querySelector("main") ?? onlyArticle() ?? document.body
   if (!element) return ""
   const [shown, whole] = [shownText(element), textWithin(element)].map((text) => text.replace(/\n{3,}/g, "\n\n").trim())
   // Where components hold most of it.
   return whole!.length > 2 * shown!.length ? whole! : shown!
+}
+
+/** Of a front page or a thread no article stands for the whole. Comments on an article may be articles within it. */
+function onlyArticle(): Element | null {
+  const [article = null, ...others] = document.querySelectorAll("article:not(article article)")
+  return others.length > 0 ? null : article
 }
 
 /** Also what web components keep to themselves, which no page counts among its text. */

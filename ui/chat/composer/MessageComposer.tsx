@@ -54,7 +54,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
   return (
     <div ref={dock} className={cx("dock", hasKeyboard && "above-keyboard")}>
       <ContextDetails chatId={chatId} />
-      <MissingModelNotice />
+      <MissingModelNotice chatId={chatId} />
       <QueuedMessages chatId={chatId} onTakeBack={takeBack} />
       <ContextChips chatId={chatId} />
       <form

@@ -45,12 +45,14 @@ async function show(view: () => ReactNode): Promise<unknown[][]> {
   return asked
 }
 
+const rowOf = (id: string) => useAppStore.getState().models.find((row) => row.id === id)!
+
 const text = () => document.body.textContent
 const press = (label: string) =>
   act(async () => [...document.querySelectorAll("button")].find((one) => one.textContent?.startsWith(label))!.click())
 
 test("the menu tells what a model has learned, teaches it, stops its improvement and leads to its settings", async () => {
-  const asked = await show(() => <ConfigureButton row={useAppStore.getState().models.at(-1)!} />)
+  const asked = await show(() => <ConfigureButton row={rowOf(record.slug)} />)
   await press("Configure")
   expect(text()).toMatch(/While you slept.*Learning….*Has learned from 2 things you shared.*Minutes/)
   expect(text()).not.toContain("This keeps going on its own")
@@ -67,6 +69,28 @@ test("the menu tells what a model has learned, teaches it, stops its improvement
 
   await press("All model settings")
   expect(useAppStore.getState()).toMatchObject({ nav: "memory", vrelToOpen: "m1" })
+})
+
+test("a family that was never used is offered, and its chat goes on with the model that the server makes", async () => {
+  vi.stubGlobal("pmr", { isDesktop: true, api: async () => ({ ok: true, data: [] }) })
+  useAppStore.setState({ account: {} as Account })
+  await useAppStore.getState().refreshVrel()
+  expect(rowOf("vrel-2")).toMatchObject({ name: "Vrel 2", isVrel: true })
+  const chatId = useAppStore.getState().createChat(null, { model: "vrel-2" })
+
+  const made = { ...record, slug: "vrel-2-ada", family: "vrel-2", name: "Ada's" }
+  const api = async (method: string) =>
+    method === "vrelListModels" ? { ok: true, data: [made] } : { ok: false, error: "None." }
+  vi.stubGlobal("pmr", { isDesktop: true, api })
+  await useAppStore.getState().refreshVrel()
+  expect(useAppStore.getState().chats[chatId]?.model).toBe("vrel-2-ada")
+  expect([rowOf("vrel-2-ada").name, rowOf("vrel-1").name, rowOf("vrel-2")]).toEqual(["Ada's", "Vrel 1.0", undefined])
+
+  // At the next start the server is away.
+  vi.stubGlobal("pmr", { isDesktop: true, api: async () => ({ ok: false, error: "Away." }) })
+  useAppStore.setState({ models: [] })
+  await useAppStore.getState().refreshVrel()
+  expect(rowOf("vrel-2-ada").name).toBe("Vrel 2")
 })
 
 test("the full-size card says that an improvement outlasts the application", async () => {

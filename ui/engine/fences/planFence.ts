@@ -38,6 +38,12 @@ export const planFencePromptSection = [
   "One fence per message, as the last thing, then stop. Write the plan for someone who has not been following along: the steps in order, what each touches, anything risky called out, and what you are deliberately NOT doing.",
 ].join("\n")
 
+/** A plan that an engine has handed over in its own way, as the fence that it could have written. */
+export function planFence(planMarkdown: string): string {
+  const title = /^#+\s+(.+)/m.exec(planMarkdown)?.[1]?.trim()
+  return `\n\n\`\`\`${PLAN_FENCE}\n${JSON.stringify({ title, plan_markdown: planMarkdown })}\n\`\`\`\n\n`
+}
+
 export function extractPlanFence(segments: readonly MessageSegment[]) {
   return takeFirstFence(segments, PLAN_FENCE, parsePlanRequest)
 }

@@ -31,11 +31,12 @@ export async function runPlanApproval(
 /** Answers whether the chat was in plan-first mode. */
 function leavePlanMode(chatId: string): boolean {
   const chat = useAppStore.getState().chats[chatId]
-  if (chat?.permissionMode !== "plan") return false
+  const isPlanning = chat?.permissionMode === "plan"
+  if (!isPlanning && !chat?.cliPlanMode) return false
   useAppStore.setState((state) =>
     changeChat(state, chatId, {
-      permissionMode: chat.prePlanPermissionMode ?? "auto",
-      prePlanPermissionMode: undefined,
+      ...(isPlanning && { permissionMode: chat.prePlanPermissionMode ?? "auto", prePlanPermissionMode: undefined }),
+      cliPlanMode: undefined,
     }),
   )
   return true

@@ -3,7 +3,8 @@ import { countOf } from "../../../common/countOf.ts"
 import { modelNoteKind } from "../../../common/notes/noteKinds.ts"
 import { PersonalModelImprovementCard } from "../../chat/personalModel/PersonalModelImprovementCard.tsx"
 import { IconButton, NamedIcon } from "../../kit/index.ts"
-import { familyLabel, type ModelNode } from "./modelNodes.ts"
+import { familyLabel } from "../../models/personalFamilies.ts"
+import type { ModelNode } from "./modelNodes.ts"
 
 const VREL_FACT_STATES: Readonly<Record<string, readonly [label: string, color: string]>> = {
   trained: ["In the weights", "#6AD4A3"],

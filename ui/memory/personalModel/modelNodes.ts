@@ -1,6 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import type { LearnedItem, PersonalModelStatus } from "../../../common/records/personalModel.ts"
+import { familyLabel } from "../../models/personalFamilies.ts"
 
 export interface PersonalModel {
   readonly status: PersonalModelStatus
@@ -15,8 +16,6 @@ export interface ModelNode {
 }
 
 const MAX_TITLE = 80
-
-export const familyLabel = (family: string): string => (family === "vrel-2" ? "Vrel 2" : "Vrel 1.0")
 
 const itemExcerpts: Readonly<Record<string, string>> = {
   trained: "In the model's weights",

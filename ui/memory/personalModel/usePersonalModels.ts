@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react"
 import { FEATURES } from "../../../common/features.ts"
 import { callServer } from "../../account/callServer.ts"
+import { PERSONAL_FAMILIES } from "../../models/personalFamilies.ts"
 import { quietly } from "../../state/quietly.ts"
 import type { PersonalModel } from "./modelNodes.ts"
 
 const NONE: readonly PersonalModel[] = []
-const families = ["vrel-1", "vrel-2"]
 
 async function readModel(family: string): Promise<PersonalModel> {
   const status = await callServer("vrelGetModel", null, family)
@@ -17,7 +17,7 @@ export function usePersonalModels(): readonly PersonalModel[] {
   const [models, setModels] = useState(NONE)
   useEffect(() => {
     if (!FEATURES.vrel) return
-    void Promise.all(families.map((family) => quietly(readModel(family)))).then((found) =>
+    void Promise.all(PERSONAL_FAMILIES.map((family) => quietly(readModel(family)))).then((found) =>
       setModels(found.filter((model) => model !== undefined)),
     )
   }, [])

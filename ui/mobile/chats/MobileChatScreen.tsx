@@ -42,7 +42,7 @@ function ChatScreen({ chatId }: { chatId: string }) {
       <ChatHead chatId={chatId} onMore={() => setPanel("actions")} />
       <MessageList chatId={chatId} bottomPad={8} />
       <div className="chat-notice">
-        <MissingModelNotice />
+        <MissingModelNotice chatId={chatId} />
       </div>
       <MobileComposer chatId={chatId} />
 

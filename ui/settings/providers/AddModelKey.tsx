@@ -13,8 +13,8 @@ export function AddModelKey() {
 }
 
 /** Stands above the message box while nothing could answer a message. */
-export function MissingModelNotice() {
-  const lacksModel = useLacksModel()
+export function MissingModelNotice({ chatId }: { chatId: string }) {
+  const lacksModel = useLacksModel(chatId)
   if (!lacksModel) return null
   return (
     <div className="mb-2">

@@ -102,7 +102,13 @@ export const connectionActions: Slice<ConnectionActions> = (set, get) => {
       if (!text) return
       set((state) => ({
         streaming: { ...state.streaming, [chatId]: true },
-        ...changeChat(state, chatId, (now) => changeMessage(now, messageId, { segments: [], streaming: true })),
+        ...changeChat(state, chatId, (now) =>
+          // The agent remembers what it has written, and does not write it again.
+          changeMessage(now, messageId, ({ segments }) => ({
+            segments: segments.filter(({ kind }) => kind !== "cli_error"),
+            streaming: true,
+          })),
+        ),
       }))
       startTurn(set, { engine: chat.engine, chatId, messageId, text, assistant: false, attempt: 1 })
     },

@@ -3,9 +3,11 @@ import type { ModelInfo } from "../../../common/records/models.ts"
 import type { PersonalModelRecord } from "../../../common/records/personalModel.ts"
 import { callServer } from "../../account/callServer.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
+import { familyLabel, PERSONAL_FAMILIES } from "../../models/personalFamilies.ts"
 import { getRequestOrgId } from "../../models/requestOrg.ts"
 import { quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
+import type { WorkspaceState } from "../workspaceState.ts"
 
 /** The models that the server trains for the user. In a build without them nothing here does anything. */
 export interface PersonalModelActions {
@@ -22,7 +24,7 @@ export const personalModelActions: Slice<PersonalModelActions> = (set, get) => (
     if (!FEATURES.vrel || !get().account) return
     const orgId = getRequestOrgId() ?? null
     const models = await quietly(callServer("vrelListModels", orgId))
-    if (!models) return
+    if (!models) return set((state) => ({ models: withModelsInUse(state) }))
     const families = [...new Set(models.map(({ family }) => family))]
     const reports = await Promise.all(
       families.map(async (family) => {
@@ -30,11 +32,12 @@ export const personalModelActions: Slice<PersonalModelActions> = (set, get) => (
         return report ? [[family, report] as const] : []
       }),
     )
-    set({
-      models: [...featuredModels, ...models.map(modelRow)],
+    set((state) => ({
+      models: withFamilies([...featuredModels, ...models.map(modelRow)]),
+      chats: withMadeModels(state.chats, models),
       vrel: Object.fromEntries(models.map((model) => [model.slug, model])),
       vrelReports: Object.fromEntries(reports.flat()),
-    })
+    }))
   },
 
   markVrelReportSeen(family) {
@@ -50,6 +53,48 @@ export const personalModelActions: Slice<PersonalModelActions> = (set, get) => (
     get().setNav("memory")
   },
 })
+
+/** A model that the server has not made yet, or does not tell of now. */
+const unlistedRow = (id: string): ModelInfo => {
+  const family = PERSONAL_FAMILIES.find((one) => id.startsWith(one)) ?? id
+  return {
+    id,
+    provider: "Pelmora",
+    name: familyLabel(family),
+    orSlug: `pelmora/${id}`,
+    tier: 1,
+    effort: [],
+    isVrel: true,
+    vrelFamily: family,
+  }
+}
+
+/** The server makes a family's model when it is first used. */
+const withFamilies = (rows: readonly ModelInfo[]): readonly ModelInfo[] => [
+  ...rows,
+  ...PERSONAL_FAMILIES.filter((family) => !rows.some(({ vrelFamily }) => vrelFamily === family)).map(unlistedRow),
+]
+
+/** While the server does not answer, the chats keep their models, and the menu of each asks again. */
+function withModelsInUse({ models, chats }: Pick<WorkspaceState, "models" | "chats">): readonly ModelInfo[] {
+  const used = new Set(Object.values(chats).flatMap(({ model }) => (/^vrel-\d/.test(model) ? model : [])))
+  const missing = [...used].filter((id) => !models.some((row) => row.id === id))
+  return withFamilies([...models, ...missing.map(unlistedRow)])
+}
+
+/** A chat that was begun with a family goes on with the model that the server has made for it. */
+function withMadeModels(
+  chats: WorkspaceState["chats"],
+  models: readonly PersonalModelRecord[],
+): WorkspaceState["chats"] {
+  const begun = Object.values(chats).flatMap((chat) => {
+    const made = models.some(({ slug }) => slug === chat.model)
+      ? undefined
+      : models.find(({ family }) => family === chat.model)
+    return made ? [[chat.id, { ...chat, model: made.slug }] as const] : []
+  })
+  return begun.length > 0 ? { ...chats, ...Object.fromEntries(begun) } : chats
+}
 
 const modelRow = ({ id, slug, family, name }: PersonalModelRecord): ModelInfo => ({
   id: slug,

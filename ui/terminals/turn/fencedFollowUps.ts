@@ -169,6 +169,8 @@ function ingest(turn: Turn, reply: Reply): Promise<string> | null {
 
 function approvePlan(turn: Turn, reply: Reply): Promise<string> | null {
   const request = take(reply, extractPlanFence)
+  // Claude Code may hand over the same plan twice, in its own way and in this one.
+  if (request) reply.changeSegments(stripPlanFences)
   return request && runPlanApproval({ turn, reply, isAborted: turn.isStopped }, request, "fence")
 }
 

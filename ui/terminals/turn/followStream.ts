@@ -1,9 +1,10 @@
 import { isCliEngine } from "../../../common/cliEngines.ts"
-import { isRecord, type JsonRecord, textOf } from "../../../common/json.ts"
+import { isRecord, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
 import type { Chat, ChatStats, MessageSegment } from "../../../common/records/chat.ts"
 import type { CliEngineEvent, CliTurnRequest } from "../../../common/records/terminals.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { getBridge } from "../../bridge.ts"
+import { planFence } from "../../engine/fences/planFence.ts"
 import { normalizeQuestions } from "../../engine/fences/questions.ts"
 import type { Reply } from "../../engine/turn/reply.ts"
 import { withStep, withStepFields } from "../../engine/turn/toolRows.ts"
@@ -70,9 +71,10 @@ export function followStream(turn: Turn, reply: Reply, request: CliTurnRequest):
 /** The agent's calls as rows of the reply. */
 function createRows(reply: Reply, isClaude: boolean) {
   // Agents begin to count anew with each process, and a reply may hold the rows of several.
-  const place = reply.segments().length
+  const place = reply.segments().reduce((sum, one) => sum + (one.kind === "tools" ? one.steps.length : 0), 0)
   const rowOf = (id: string) => `${place}-${id}`
-  const questions = new Set<string>()
+  /** Calls for which a card stands. */
+  const cards = new Set<string>()
   const subAgents = new Set<string>()
   const idOf = ({ id, parentId }: { readonly id: string; readonly parentId?: string }) =>
     parentId && subAgents.has(parentId) ? `${rowOf(parentId)}:${id}` : rowOf(id)
@@ -82,8 +84,14 @@ function createRows(reply: Reply, isClaude: boolean) {
       const { id, name, input, parentId } = event
       const asked = isClaude && name === "AskUserQuestion" ? normalizeQuestions(input) : []
       if (asked.length > 0) {
-        questions.add(id)
+        cards.add(id)
         reply.addSegment({ kind: "question", questions: asked })
+        return
+      }
+      const plan = isClaude && name === "ExitPlanMode" ? textOf(recordOf(input).plan).trim() : ""
+      if (plan) {
+        cards.add(id)
+        reply.append("text", planFence(plan))
         return
       }
       const isSubAgent = isClaude && !parentId && (name === "Agent" || name === "Task")
@@ -98,7 +106,7 @@ function createRows(reply: Reply, isClaude: boolean) {
     },
 
     updateToolStep(event: EventOf<"tool_end">): void {
-      if (questions.has(event.id)) return
+      if (cards.has(event.id)) return
       const fields = { status: event.ok ? "done" : "error", output: event.result } as const
       reply.changeSegments((segments) => withStepFields(segments, idOf(event), fields))
     },

@@ -152,6 +152,51 @@ test("a session that the agent has lost begins anew, without a word", async () =
   expect(chatOf(id).claudeSessionId).toBe("s2")
 })
 
+test("a retry keeps what the agent had written, and begins anew when the session is lost meanwhile", async () => {
+  const id = await ask("claude", "Write", [
+    { type: "init", sessionId: "s1" },
+    { type: "text", text: "One half." },
+    { type: "error", error: "Usage limit reached" },
+  ])
+  expect(kindsOf(lastSegments(id))).toBe("text cli_error")
+  streams.push(fails("No conversation found with session ID: s1"), says("The other.", "s2"))
+  act.retryCliTurn(id, chatOf(id).messages.at(-1)!.id)
+  await vi.waitFor(() => expect(useAppStore.getState().streaming[id]).toBe(false))
+  expect(shown(id)).toEqual(["One half.\n\nThe other."])
+  expect(requests.map(({ sessionId }) => sessionId)).toEqual([undefined, "s1", undefined])
+  expect(kindsOf(lastSegments(id))).toBe("text")
+})
+
+const plans = [
+  ["in a block", says(fence("pmr-plan", { title: "Move", plan_markdown: "1. Pack" }))],
+  [
+    "by its own tool",
+    [
+      { type: "tool_begin", id: "p", name: "ExitPlanMode", input: { plan: "# Move\n1. Pack" } },
+      { type: "tool_end", id: "p", ok: false, result: "denied" },
+      ...says("Waiting."),
+    ],
+  ],
+] as const satisfies readonly (readonly [string, Events])[]
+
+test.each(plans)("a plan that Claude hands over %s is carried out once it is approved", async (_way, events) => {
+  const id = act.createChat()
+  act.setChatEngine(id, "claude")
+  change(id, { cliPlanMode: true })
+  streams.push(events, says("Packed."))
+  act.sendMessage("Move", id)
+  const card = await vi.waitFor(() => {
+    const found = lastSegments(id).find((part) => part.kind === "approval")
+    expect(found).toMatchObject({ title: "Move" })
+    return found as Extract<MessageSegment, { kind: "approval" }>
+  })
+  act.resolvePlanApproval(card.token, true)
+  await vi.waitFor(() => expect(useAppStore.getState().streaming[id]).toBe(false))
+  expect(requests.map(({ planMode }) => planMode ?? false)).toEqual([true, false])
+  expect(requests[1]?.prompt).toContain("Carry the plan out now")
+  expect(lastSegments(id).some(({ kind }) => kind === "tools")).toBe(false)
+})
+
 const failures = [
   ["The 'opus' model is not supported", "Two", "retry on the default model"],
   ["401 Unauthorized", "Two", "sign in, then try again"],

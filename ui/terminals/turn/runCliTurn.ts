@@ -50,6 +50,8 @@ export async function runCliTurn(turn: Turn): Promise<void> {
   const reply = openReply(chatId, messageId)
   const text = commandLinePrompt(turn)
   if (attempt === 0) await rememberLibrary(chatId)
+  const last = reply.segments().at(-1)?.kind
+  if (last === "text" || last === "thinking") reply.append(last, "\n\n")
 
   let outcome: PassOutcome = { next: { text, attempt, links: 0, protocol: 0 } }
   let hasFailed = false
@@ -120,9 +122,10 @@ function fail(
   { sessionId, appendixFirstTurn }: CliTurnRequest,
 ): PassOutcome {
   const isFirst = pass.attempt === 0
+  // A fresh session cannot be lost, so this happens once.
   if (sessionId && !appendixFirstTurn && isLostSession(error)) {
     remember(chatId, noSession)
-    if (isFirst) return { next: { ...pass, attempt: 1 } }
+    return { next: { ...pass, attempt: 1 } }
   }
   const { card, remedy, refusedModel } = failureOf(error, engine, pass.text, chatOf(chatId))
   if (refusedModel) useAppStore.getState().markCliModelUnavailable(engine, refusedModel)

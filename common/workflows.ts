@@ -102,6 +102,10 @@ export const MERGE_SYSTEM_PROMPT =
 export const mergeTask = (input: string, digest: string): string =>
   `Original task input:\n${input}\n\nSub-agent reports to merge:\n\n${digest}`
 
+/** What a team has found stands without a summary too. */
+export const withoutSummary = (digest: string, reason: string): string =>
+  `_(The findings are not merged into one summary: ${reason})_\n\n${digest}`
+
 // ---- the tags that tie an automation to its workflow ----
 
 export const workflowTag = (id: string): string => `[wf:${id}]`

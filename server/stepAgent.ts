@@ -1,4 +1,5 @@
 import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
+import { smallModel, workingModel } from "../common/models/ownModels.ts"
 import { argumentsOf, assistantMessage, BROKEN_ARGUMENTS } from "../common/models/toolRound.ts"
 import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS, wholeText } from "../common/models/wholeAnswer.ts"
 import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/records/automation.ts"
@@ -8,14 +9,13 @@ import {
   type AgentReport,
   agentTask,
   consolidateReports,
-  DEFAULT_MERGE_MODEL,
   MERGE_SYSTEM_PROMPT,
   MERGE_TEMPERATURE,
   mergeTask,
   stepSystemPrompt,
   stepTask,
-  WORKFLOW_SUBAGENT_DEFAULT_MODEL,
   type WorkflowTexts,
+  withoutSummary,
   workflowAgentSystemPrompt,
 } from "../common/workflows.ts"
 import { type CloudTools, cloudToolLabel, cloudToolSchemas } from "./cloudTools.ts"
@@ -62,7 +62,7 @@ export async function runStep(step: WorkflowStep, texts: RunState, place: StepPl
   if (agents.length === 0) return texts.previous || texts.input
   const reports = await mapWithConcurrency(agents, agentsAtOnce, (agent) => work.investigate(agent, texts))
   const digest = consolidateReports(step.title, reports)
-  return step.synthesize ? work.merge(step.synthesizeModel || DEFAULT_MERGE_MODEL, texts.input, digest) : digest
+  return step.synthesize ? work.merge(step.synthesizeModel || workingModel.slug, texts.input, digest) : digest
 }
 
 interface ModelBody extends Readonly<Record<string, unknown>> {
@@ -112,7 +112,7 @@ class StepWork {
     try {
       return {
         name: agent.name,
-        findings: await this.ask(agent.model || WORKFLOW_SUBAGENT_DEFAULT_MODEL, agent.effort, system, task),
+        findings: await this.ask(agent.model || smallModel.slug, agent.effort, system, task),
       }
     } catch (error) {
       if (this.#place.signal.aborted || error instanceof StepEnded) throw error
@@ -120,7 +120,7 @@ class StepWork {
     }
   }
 
-  /** What the team has found stands without a summary too; a row says why there is none. */
+  /** A failure is told in the result, and in a row. */
   async merge(model: string, input: string, digest: string): Promise<string> {
     const messages: ModelMessage[] = [
       { role: "system", content: MERGE_SYSTEM_PROMPT },
@@ -130,10 +130,11 @@ class StepWork {
       return wholeText(await this.#answer({ model, messages, temperature: MERGE_TEMPERATURE }))
     } catch (error) {
       if (this.#place.signal.aborted) throw error
-      const output = `ERROR: ${(error as Error).message}`
+      const { message } = error as Error
+      const output = `ERROR: ${message}`
       this.#rows.push({ id: "merge", name: "synthesize", label: "Merge findings", status: "error", output })
       this.#place.progress(this.#segments(), 0, 0)
-      return digest
+      return withoutSummary(digest, message)
     }
   }
 

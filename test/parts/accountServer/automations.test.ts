@@ -186,7 +186,12 @@ test("an answer that is cut off is finished, an empty one fails its step, and re
   assert.deepInclude(silent, { output_text: "One, two.", error: "The model gave no answer." })
   const agents = [{ id: "a", name: "Ada", model: "m", instructions: "Look" }]
   const team = await run([{ id: "t", type: "subagent", title: "Team", agents, synthesize: true }], "succeeded")
-  assert.match(team.output_text!, /## Ada\n\nFound\.$/)
+  assert.match(
+    team.output_text!,
+    /^_\(The findings are not merged.*: The model gave no answer\.[\s\S]*## Ada\n\nFound\.$/,
+  )
+  // A router knows its models by their full names alone.
+  assert.equal(server.modelRequests.at(-1)?.body.model, "anthropic/claude-sonnet-5")
   assert.include(JSON.stringify(team.segments), "ERROR: The model gave no answer.")
 })
 

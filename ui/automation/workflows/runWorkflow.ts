@@ -17,6 +17,7 @@ import {
   WORKFLOW_STEP_SYSTEM_PROMPT,
   WORKFLOW_SUBAGENT_DEFAULT_MODEL,
   type WorkflowTexts,
+  withoutSummary,
   workflowAgentSystemPrompt,
 } from "../../../common/workflows.ts"
 import { trackEvent } from "../../account/callServer.ts"
@@ -153,8 +154,7 @@ async function runSubAgentBlock(
       context.callbacks.registerCancel,
     ),
   )
-  // What the team has found stands without a summary too. The row says why there is none.
-  return merged.catch(() => digest)
+  return merged.catch((error) => withoutSummary(digest, messageOf(error)))
 }
 
 function runWorkflowAgent(

@@ -90,7 +90,7 @@ test("what a team has found outlives a summary that is empty, cut off or refused
   const cut = { text: "half a ", finish: "length" }
   for (const answers of [[{ text: " " }], [cut, cut, cut, cut, cut], [{ error: "No credit." }]]) {
     const { result, files, rows } = await run([team], [{ text: "found" }, ...answers])
-    assert.match(result.output, /## A\n\nfound$/)
+    assert.match(result.output, /^_\(The findings are not merged[\s\S]*## A\n\nfound$/)
     assert.equal(files["digest.md"], result.output)
     assert.match(rows.join("\n"), /synthesize failed: ERROR/)
   }

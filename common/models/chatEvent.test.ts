@@ -39,7 +39,7 @@ const answers: readonly Answer[] = [
   ],
   ...[1, 3, 100].map(
     (length): Answer => [
-      `MiniMax and Perplexity, ${length} characters at a time`,
+      `MiniMax, ${length} characters at a time`,
       [...inPieces("<think>\nBe < polite.\n</think>\n\nGood <b>morning</b>.", length), piece({}, "stop")],
       "Good <b>morning</b>.",
       "\nBe < polite.\n",

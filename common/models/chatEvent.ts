@@ -93,7 +93,7 @@ const OPENING = "<think>"
 const CLOSING = "</think>"
 
 /**
- * MiniMax, Perplexity and hosts of open models write the thinking between tags at the beginning of the answer. A tag may
+ * MiniMax and hosts of open models write the thinking between tags at the beginning of the answer. A tag may
  * come in pieces, so what could be the beginning of one waits for the next piece. An answer may also begin with a word
  * about the tag: then a space follows it, or a whole answer ends without the other tag.
  */

@@ -19,8 +19,6 @@ export interface ProviderDef {
   normalize?(id: string): string
   /** Its list carries names, sizes, prices and effort levels. */
   readonly rich?: true
-  /** It publishes no list. */
-  readonly staticModels?: readonly string[]
   /** What its documents name, while its address answers no list. */
   readonly documentedModels?: readonly string[]
   readonly extraHeaders?: Readonly<Record<string, string>>
@@ -184,16 +182,6 @@ export const PROVIDERS = {
     host: "api.cerebras.ai",
     pricePrefixes: ["cerebras/"],
     keep: everyModel,
-  }),
-  perplexity: provider("", {
-    label: "Perplexity",
-    offers: "Sonar — answers with web search",
-    envVar: "PERPLEXITY_API_KEY",
-    host: "api.perplexity.ai",
-    pricePrefixes: ["perplexity/"],
-    vendor: "perplexity",
-    reportsCost: true,
-    staticModels: ["sonar", "sonar-pro", "sonar-reasoning", "sonar-reasoning-pro", "sonar-deep-research"],
   }),
   moonshot: provider("/v1", {
     label: "Moonshot AI (Kimi)",

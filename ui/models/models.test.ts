@@ -48,7 +48,7 @@ test("a cost is counted where the provider tells it, or a price is known", () =>
     const byo = { group: "mine", groupLabel: "Mine", provider, modelId, reasoning: true }
     return { id: `byo:mine:${modelId}`, provider: "Mine", name: modelId, tier: 1 as const, inUsd, effort: [], byo }
   }
-  const byoModels = [own("openai", "gpt-5.5", 1), own("openai", "odd"), own("perplexity", "sonar")]
+  const byoModels = [own("openai", "gpt-5.5", 1), own("openai", "odd"), own("deepinfra", "glm")]
   const routed = { byoModels, models: featuredModels, orAllModels: [] }
   const standIns = { provider: "OpenAI", group: "mine", models: [{ id: "odd" }] }
   const choices = [{ model: "claude-sonnet-5" }, { model: "auto" }, ...byoModels.map(({ id }) => ({ model: id }))]

@@ -66,11 +66,8 @@ export function createProviderAccounts(
 
   async function listModels(endpoint: ProviderEndpoint): Promise<ProviderModel[]> {
     const definition: ProviderDef = PROVIDERS[endpoint.provider]
-    const { staticModels, rich, normalize, keep } = definition
+    const { rich, normalize, keep } = definition
     await catalog?.ready()
-    if (staticModels) {
-      return staticModels.map((id) => describeModel(endpoint.provider, { id, base: id }, catalog))
-    }
     const rows = await fetchRows(definition, endpoint, http)
     const models = rich
       ? rows.map(fromOpenRouter).filter((model) => model.id)
@@ -86,7 +83,9 @@ export function createProviderAccounts(
     providerEndpoint,
     providerGroups: () =>
       [...keys.groups()].flatMap(([id, group]) =>
-        group.provider && group.vars.size > 0 ? [{ id, label: labelOf(id, group), provider: group.provider }] : [],
+        isProvider(group.provider) && group.vars.size > 0
+          ? [{ id, label: labelOf(id, group), provider: group.provider }]
+          : [],
       ),
     providerCatalog: () =>
       providerIds.map((id) => {

@@ -157,9 +157,9 @@ export const strictProviders: readonly StrictProvider[] = [
     },
   },
   {
-    name: "Perplexity",
-    provider: "perplexity",
-    model: "sonar-pro",
+    name: "a model without tools that wants user and assistant to take turns",
+    provider: "together",
+    model: "m",
     onlyTalks: true,
     refuse(request) {
       const [, ...turns] = request.messages

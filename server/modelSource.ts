@@ -90,6 +90,12 @@ export class ModelSource {
     )
   }
 
+  #unreachable(): string {
+    return this.provider
+      ? `Could not reach ${this.provider.label}. Check your internet connection.`
+      : `Nobody answers at ${this.key.base}. Check whether the model server there is running.`
+  }
+
   /** A text is sent as JSON; without a body it is a GET, which only lists. */
   async send(path: string, body: string | FormData | null, signal: AbortSignal): Promise<Response> {
     const headers = body === null ? listingHeaders(this.provider ?? {}, this.key.headers) : this.key.headers
@@ -101,7 +107,7 @@ export class ModelSource {
       dispatcher: agent,
       signal,
       // Not 502: the application would take the gateway for down, and wait minutes for it.
-    }).catch(() => refuse(523, "Could not reach the model provider. Check your internet connection."))
+    }).catch(() => refuse(523, this.#unreachable()))
     if (answer.status !== 401) return answer
     await answer.body?.cancel()
     // 401 would make the application refresh its own sign-in.

@@ -326,8 +326,9 @@ export function listingHeaders(
 
 /** The context size in an entry of a provider's list of models. Each has a name of its own for it. */
 export function contextTokensOf(row: JsonRecord): number | undefined {
-  const { context_length, max_model_len, context_window, max_input_tokens, top_provider } = row
-  return [context_length, max_model_len, context_window, max_input_tokens, recordOf(top_provider).context_length]
+  const { context_length, max_model_len, context_window, max_input_tokens, top_provider, meta } = row
+  const inside = [recordOf(top_provider).context_length, recordOf(meta).n_ctx]
+  return [context_length, max_model_len, context_window, max_input_tokens, ...inside]
     .map(Number)
     .find((size) => Number.isFinite(size) && size > 0)
 }

@@ -1,7 +1,7 @@
 import { assert, test } from "vitest"
 import type { ModelMessage } from "../records/models.ts"
 import { PROVIDERS } from "./providers.ts"
-import { assistantMessage, callSorter, messagesFor } from "./toolRound.ts"
+import { assistantMessage, callSorter, growCall, messagesFor } from "./toolRound.ts"
 
 const calling = (...ids: string[]) =>
   assistantMessage(
@@ -54,4 +54,19 @@ test.each([
   ["with the id and the name in every piece", [piece(0, "a", "x"), piece(0, "a", "x")], [0, 0]],
 ])("calls that come %s stay apart", (_name, pieces, positions) => {
   assert.deepEqual(pieces.map(callSorter()), positions)
+})
+
+test.each([
+  [
+    "with its name in every piece",
+    [
+      { name: "read_file", arguments: '{"path":' },
+      { name: "read_file", arguments: '"a"}' },
+    ],
+  ],
+  ["with its arguments as an object", [{ name: "read_file", arguments: { path: "a" } }]],
+])("a call that comes %s is read whole", (_name, pieces) => {
+  const call = { id: "", name: "", arguments: "" }
+  for (const piece of pieces) growCall(call, { function: piece })
+  assert.deepEqual(call, { id: "", name: "read_file", arguments: '{"path":"a"}' })
 })

@@ -13,10 +13,10 @@ export interface OneShotRequest {
   readonly effort?: EffortLevel
   readonly maxTokens?: number | undefined
   /** Hears what each answer has cost in dollars; undefined when nobody knows. */
-  readonly onCost?: OnCost | undefined
+  readonly onCost?: ((costUsd: number | undefined) => void) | undefined
+  /** Called whenever something of the answer or of the thinking arrives. */
+  readonly onProgress?: () => void
 }
-
-type OnCost = (costUsd: number | undefined) => void
 
 type RegisterCancel = (cancel: () => void) => void
 
@@ -28,7 +28,7 @@ const DEFAULT_LIMIT_MS = 30_000
  * text received so far. There is no time limit.
  */
 export async function completeOnce(request: OneShotRequest, registerCancel?: RegisterCancel): Promise<string> {
-  return (await streamText(bodyOf(request), "Not running in the desktop app.", registerCancel, request.onCost)).text
+  return (await streamText(bodyOf(request), "Not running in the desktop app.", registerCancel, request)).text
 }
 
 /** The same for what takes the place of something longer. Fails when the answer is empty, cut off or cancelled. */
@@ -39,7 +39,7 @@ export async function completeWhole(request: OneShotRequest, registerCancel: Reg
       { ...body, messages: [...body.messages, ...more] },
       "Not running in the desktop app.",
       registerCancel,
-      request.onCost,
+      request,
     )
   return wholeText(await continueCutAnswer(await ask([]), ask))
 }
@@ -78,7 +78,7 @@ function streamText(
   body: ModelRequest,
   absent: string,
   registerCancel: RegisterCancel | undefined,
-  onCost?: OnCost,
+  { onCost, onProgress }: Pick<OneShotRequest, "onCost" | "onProgress"> = {},
 ): Promise<Answer> {
   const aiStream = getBridge()?.aiStream
   if (!aiStream) return Promise.reject(new Error(absent))
@@ -86,6 +86,7 @@ function streamText(
     let text = ""
     const stop = streamForTeam(aiStream, body, (event) => {
       if ((event.type === "done" || event.type === "spent") && event.usage) onCost?.(event.usage.cost)
+      if (event.type === "text" || event.type === "reasoning") onProgress?.()
       if (event.type === "text") text += event.text
       else if (event.type === "done") resolve({ text: event.content || text, finishReason: event.finishReason })
       else if (event.type === "error") reject(new Error(event.error))

@@ -48,6 +48,7 @@ export function standInRow(
   if (own) return own
   const name = plainName(id)
   const known = [...models, ...orAllModels, ...hostedCatalog].find((row) => plainName(row.orSlug ?? row.id) === name)
-  const contextK = contextTokens ? contextTokens / 1000 : (known?.contextK ?? (provider ? 0 : UNKNOWN_CONTEXT_K))
+  // At an address of one's own a model has the room that it was started with, whatever others give it.
+  const contextK = contextTokens ? contextTokens / 1000 : provider ? (known?.contextK ?? 0) : UNKNOWN_CONTEXT_K
   return { id, orSlug: id, provider, name: known?.name ?? id, contextK, tier: 2, effort: known?.effort ?? [] }
 }

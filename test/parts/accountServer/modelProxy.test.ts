@@ -234,13 +234,15 @@ test("a provider that is away costs seconds, and answers as soon as it is back",
   const groq = await playProvider(["whisper-large-v3", "llama-3.3-70b"])
   const { turn, waits } = await withKeys(keyOf("groq", groq))
   groq.isAway = true
-  assert.match((await failureOf(turn({}))).message, /Could not reach the model provider/)
+  assert.match((await failureOf(turn({}))).message, /Could not reach Groq/)
   assert.isBelow(
     waits.reduce((sum, ms) => sum + ms),
     7_000,
   )
   groq.isAway = false
   assert.equal((await turn({})).content, "Fine.")
+  const own = await withKeys({ base: "http://127.0.0.1:1/v1", headers: {} })
+  assert.match((await failureOf(own.turn({}))).message, /Nobody answers at http:\/\/127\.0\.0\.1:1\/v1\./)
 })
 
 const echo = { code: 402, message: "No credit on key-0123456789." }

@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
-import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
+import { completeWhole, type OneShotRequest } from "../../models/oneShot.ts"
 import { changeChat } from "../../state/changes.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -18,7 +18,7 @@ const MIN_ENTRY_CHARS = 12
 const MAX_SPAN_CHARS = 200_000
 const SPAN_HEAD_CHARS = 120_000
 const SPAN_TAIL_CHARS = 80_000
-const SUMMARY_LIMIT_MS = 180_000
+const SUMMARY_SILENCE_MS = 180_000
 const DEFAULT_SUMMARISER = workingModel.slug
 const RESULT_CHARS = 1500
 const ARGUMENT_CHARS = 300
@@ -90,17 +90,25 @@ async function summarise(
 ): Promise<string> {
   const isUsable = modelSlug && !parseByoModelId(modelSlug) && !modelSlug.startsWith("pelmora/")
   const models = new Set([isUsable ? modelSlug : DEFAULT_SUMMARISER, DEFAULT_SUMMARISER])
-  let reason = "The model wrote no summary."
+  let reason = ""
   for (const model of models) {
+    let cancel = () => {}
     let timer: ReturnType<typeof setTimeout> | undefined
+    // A slow model may write for many minutes.
+    const onProgress = () => {
+      clearTimeout(timer)
+      timer = setTimeout(() => cancel(), SUMMARY_SILENCE_MS)
+    }
     try {
-      const request = { model, system: COMPACTION_PROMPT, user: input, onCost }
-      const summary = await completeOnce(request, (cancel) => {
-        timer = setTimeout(cancel, SUMMARY_LIMIT_MS)
-        setCancel(cancel)
+      const request = { model, system: COMPACTION_PROMPT, user: input, onCost, onProgress }
+      const summary = await completeWhole(request, (cancelAnswer) => {
+        cancel = cancelAnswer
+        setCancel(cancelAnswer)
+        onProgress()
       })
-      if (summary.trim() || isStopped()) return summary.trim()
+      return summary.trim()
     } catch (error) {
+      if (isStopped()) return ""
       reason = messageOf(error)
     } finally {
       clearTimeout(timer)

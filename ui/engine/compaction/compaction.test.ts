@@ -1,4 +1,4 @@
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
 import { countedTokens, isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
@@ -55,6 +55,14 @@ test("a summary is extended, by a second model when the first gives none", async
   assert.equal((await fold(10, {}, [{ text: "S" }], "byo:k:m")).requests[0]!.model, workingModel.slug)
 })
 
+test("a summary that stops growing is not taken for the whole", async () => {
+  vi.useFakeTimers()
+  const folding = fold(12, {}, [{ text: "1. Half a", never: true }, { text: "Whole." }], "a/b")
+  await vi.advanceTimersByTimeAsync(181_000)
+  assert.equal((await folding).folded?.summary, "Whole.")
+  vi.useRealTimers()
+})
+
 test("a summary that comes after the user's stop is not written", async () => {
   await fold(9, {}, [{ text: "S" }])
   useAppStore.setState(({ chats }) => ({
@@ -74,6 +82,7 @@ test("only a full context counts as one", () => {
     "This model's maximum context length is 8192",
     "Server 400: input exceeds the limit of context",
     "Prompt exceeds max length",
+    "Context size has been exceeded.",
     "<400> InternalError.Algo.InvalidParameter: Range of input length should be [1, 202752]",
   ]
   assert.isTrue(full.every(isContextOverflow))

@@ -35,6 +35,16 @@ const models: readonly [name: string, TurnModel, Partial<TurnModel>][] = [
     resolveTurnModel("openrouter/fusion", "high", {}, lists),
     { effort: undefined, plugins: [{ id: "fusion", preset: "general-high" }], fallbackModels: undefined },
   ],
+  [
+    "a model of one's own is not as large as its hosted namesake",
+    resolveTurnModel(
+      "auto-chosen",
+      undefined,
+      {},
+      { ...lists, standIns: { provider: "", models: [{ id: "openai/gpt-oss-120b" }] } },
+    ),
+    { slug: "openai/gpt-oss-120b", contextWindow: 64_000 },
+  ],
   ["a trained model", resolveTurnModel("vrel-2", undefined, {}, lists), { slug: "pelmora/vrel-2", isPersonal: true }],
 ]
 for (const [name, model, expected] of models) test(name, () => assert.deepInclude(model, expected))

@@ -1,7 +1,8 @@
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
 import { hasAppBridge } from "../../bridge.ts"
-import { defaultAutoRoute, routeAutoModel } from "../../models/autoRouter.ts"
+import { autoRouteCandidates, defaultAutoRoute, routeAutoModel } from "../../models/autoRouter.ts"
+import { servedSlug } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Reply } from "./reply.ts"
 
@@ -10,10 +11,15 @@ import type { Reply } from "./reply.ts"
  * choose from, which the turn then ends with.
  */
 export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise<AutoRoute | undefined> {
-  const { models, orAllModels, standIns, account, serverHasModels } = useAppStore.getState()
-  if (serverHasModels === false) return undefined
-  const [only, ...others] = standIns?.models ?? []
-  if (only && others.length === 0) return { model: only.id }
+  const lists = useAppStore.getState()
+  const { models, orAllModels, standIns, account, serverHasModels } = lists
+  // An address that does not answer has no models, and the turn says so.
+  if (serverHasModels === false || standIns?.models.length === 0) return undefined
+  const codingModels = account?.orgConfig?.codingModels ?? []
+  const choices = [...autoRouteCandidates.map(({ id }) => id), ...codingModels]
+  const [only, ...others] = new Set(choices.map((id) => servedSlug(id, lists)))
+  // Whatever would be chosen, the same model answers.
+  if (only && others.length === 0) return { model: only }
   reply.update((message) => ({ ...message, routing: true }))
   const attachments = chat.messages.findLast(({ role }) => role === "user")?.attachments ?? []
   const route = hasAppBridge()
@@ -25,7 +31,7 @@ export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise
         deepDive: chat.deepDive,
         models,
         orAllModels,
-        codingModels: account?.orgConfig?.codingModels ?? [],
+        codingModels,
         allowedModels: account?.orgConfig?.modelAllowlist ?? [],
       })
     : defaultAutoRoute

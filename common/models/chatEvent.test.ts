@@ -118,6 +118,7 @@ const failures: readonly (readonly [name: string, event: JsonRecord, status: num
     400,
     "insufficient balance",
   ],
+  ["Groq's own field", { ...piece({}), x_groq: { error: "Over capacity" } }, 500, "Over capacity"],
   ["a bare sentence", { error: "Model is loading" }, 500, "Model is loading"],
   ["an event that is the error", { object: "error", message: "Bad input", code: 3000 }, 500, "Bad input"],
 ]

@@ -18,6 +18,7 @@ const cases: readonly Case[] = [
   ],
   ["tokens are reckoned by the price", tokens, price, 3.5],
   ["Moonshot counts what it had read before at the top", { ...tokens, cached_tokens: 800_000 }, price, 0.5 + 0.2 + 1],
+  ["Mistral has a name of its own for it", { ...tokens, num_cached_tokens: 800_000 }, price, 0.5 + 0.2 + 1],
   [
     "what was read before costs less",
     { ...tokens, prompt_tokens_details: { cached_tokens: 800_000 } },

@@ -41,7 +41,7 @@ function reportedCost({ cost, estimated_cost, is_byok: isOnOwnKey, cost_details:
 export function cachedTokensIn(usage: JsonRecord): number {
   const details = recordOf(usage.prompt_tokens_details ?? usage.input_tokens_details)
   const { cache_read_input_tokens: read, prompt_cache_hit_tokens: hit, cached_tokens: cached } = usage
-  return firstNumber(details.cached_tokens, read, hit, cached) ?? 0
+  return firstNumber(details.cached_tokens, read, hit, cached, usage.num_cached_tokens) ?? 0
 }
 
 function reckonedCost(usage: JsonRecord, { inUsd, outUsd, cachedUsd }: ModelPrice): number | undefined {

@@ -251,6 +251,7 @@ test.each([
   ["a refusal", { status: 402, body: { error: echo } }],
   ["a refusal in a list", { status: 402, body: [{ error: echo }] }],
   ["an error inside the stream", [{ error: echo }]],
+  ["an error in place of the stream", { status: 200, body: { error: echo } }],
 ])("%s does not repeat the key, on either road", async (_name, answer) => {
   const provider = await playProvider(["m"], () => answer)
   const key = keyOf("groq", provider)

@@ -11,6 +11,8 @@ const packages = {
   git: "/usr/bin/git",
   "gnome-keyring": "/usr/bin/gnome-keyring-daemon",
   iproute2: "/usr/sbin/ip",
+  "libreoffice-calc": "/usr/lib/libreoffice/program/libsclo.so",
+  "libreoffice-gtk3": "/usr/lib/libreoffice/program/libvclplug_gtk3lo.so",
   openbox: "/usr/bin/openbox",
   procps: "/usr/bin/ps",
   pulseaudio: "/usr/bin/pulseaudio",

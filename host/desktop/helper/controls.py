@@ -133,6 +133,10 @@ def item_of(handle):
 
 def control(handle):
     item = item_of(handle)
+    if item.get_role_name() == "table cell" and is_sheet(item.get_parent()):
+        # Once emptied, it would go on telling its old text.
+        item = item.get_parent().get_child_at_index(item.get_index_in_parent())
+        handles[handle] = (item, *handles[handle][1:])
     return described(handle, item.get_role_name(), item.get_state_set())
 
 

@@ -8,7 +8,11 @@ import { enabled, type Target } from "./targets.ts"
 const DEFAULT_COPY_LENGTH = 20_000
 /** Controls that show what is written into them. */
 const OPEN_FIELDS = ["combo box", "entry", "slider", "spin button", "text"]
+const CELL = "table cell"
 const FOCUS_MS = 5000
+const ENTERED_MS = 1000
+/** Typed over what a cell holds, it leaves it empty. */
+const NOTHING = " \b"
 /** Between two such pieces a stop is heard. */
 const PIECE = /.{1,200}/gsu
 const SELECT_ALL = ["Control_L", "a"]
@@ -40,6 +44,8 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
 
   await enterField(batch, step, target)
   const text = await filledInAtCaret(batch, written, window)
+  const cell = await cellAtCaret(batch, target, replaces)
+  if (cell && (text || replaces)) return fillCell(batch, target.window, cell, text, step.submit === true)
   if (replaces) await driver.press(window.hwnd, SELECT_ALL, 1)
   if (!text && replaces) await driver.press(window.hwnd, ["BackSpace"], 1)
   // Every program can read the clipboard, and some keep all that it has held.
@@ -47,6 +53,36 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
   else await type(batch, target, text, text === written)
   if (step.submit) await driver.press(window.hwnd, ["Return"], 1)
   return control ? { target: control.name } : {}
+}
+
+/** Keys alone stay what they are. */
+async function cellAtCaret(batch: Batch, { window, control, point }: Target, replaces: boolean) {
+  if (control && control.type !== CELL) return undefined
+  if (control) return (await batch.desktop.control(control.handle)).focused ? control : undefined
+  if (!point && !replaces) return undefined
+  // A desktop that tells nothing of its controls can still be typed into.
+  const focused = await focusedControl(batch, window).catch(() => undefined)
+  return focused?.type === CELL ? focused : undefined
+}
+
+/**
+ * A cell is no text field: to select all in it selects the whole table, and what is typed counts only once it is entered.
+ * Answers what the cell shows then, which may be a result or the same number in another form.
+ */
+async function fillCell(batch: Batch, window: ScreenWindow, cell: Control, text: string, goesOn: boolean) {
+  const { desktop, driver } = batch
+  // Of what was typed there before, and is not entered yet.
+  if (CALC.test(window.title)) await driver.press(window.hwnd, ["Escape"], 1)
+  await type(batch, { window, control: cell }, text || NOTHING, false)
+  await driver.press(window.hwnd, ["Return"], 1)
+  let { value = "" } = cell
+  for (const end = Date.now() + ENTERED_MS; value === (cell.value ?? "") && Date.now() < end; await batch.pause(50)) {
+    value = (await desktop.control(cell.handle)).value ?? ""
+  }
+  if (Boolean(value) !== /^[^\t\r\n]/.test(text))
+    throw new Error(`"${cell.name}" did not take it, and holds "${value}"`)
+  if (!goesOn) await driver.use(cell.handle, "focus")
+  return { target: cell.name, value }
 }
 
 /** Some programs pass over emoji that come as keys. */
@@ -104,8 +140,10 @@ export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonReco
 
 async function enterField(batch: Batch, step: JsonRecord, target: Target): Promise<void> {
   await batch.takeInput(step, target.window)
-  // A click would move the caret and end the selection.
   const { control } = target
+  // One that is written in grows over those beside it, and would take a click that is meant for them.
+  if (control?.type === CELL && (await takesFocus(batch, control))) return
+  // A click would move the caret and end the selection.
   if (control ? await batch.desktop.hasFocus(control) : !target.point) return
   await batch.point(step, target)
   await batch.driver.click("left", 1, [])
@@ -114,6 +152,13 @@ async function enterField(batch: Batch, step: JsonRecord, target: Target): Promi
   for (const end = Date.now() + FOCUS_MS; !(await batch.desktop.hasFocus(control)); await batch.pause(30)) {
     if (Date.now() > end) throw new Error(`"${control.name}" did not take the focus`)
   }
+}
+
+function takesFocus({ desktop, driver }: Batch, control: Control): Promise<boolean> {
+  return driver.use(control.handle, "focus").then(
+    async () => (await desktop.control(control.handle)).focused,
+    () => false,
+  )
 }
 
 /** Nothing where the program does not tell. A page says that it has the focus while one of its fields has. */

@@ -14,7 +14,7 @@ import { UncountedCost } from "../fields/UncountedCost.tsx"
 import { WeekdayButtons } from "../fields/WeekdayButtons.tsx"
 import { formatRunTime } from "../schedule/describeSchedule.ts"
 import { AUTOMATION_SCHEDULE_OPTIONS, type AutomationForm, previewNextCloudRun } from "./automationForm.ts"
-import { NoFilesHint, OnlyWhileOpenHint } from "./ServerLimits.tsx"
+import { OnlyWhileOpenHint } from "./ServerLimits.tsx"
 
 interface FieldsProps {
   form: AutomationForm
@@ -64,7 +64,6 @@ export function AutomationFields({ workflow, form, patch, automation, isOn, time
           <OnlyWhileOpenHint />
         </>
       )}
-      <NoFilesHint />
       <section>
         <AttachedAppsEditor
           value={attachedApps}

@@ -7,6 +7,7 @@ import { useAppStore } from "../../state/store.ts"
 import { AutomationFields } from "./AutomationFields.tsx"
 import { isByHand, runBlocker, saveBlocker, statusLine } from "./automationForm.ts"
 import { automationContext, holdsOlderSteps } from "./cloudRoutine.ts"
+import { NoFilesHint } from "./ServerLimits.tsx"
 import { type AutomationOwner, useAutomation } from "./useAutomation.ts"
 
 interface WorkflowAutomationPanelProps extends AutomationOwner {
@@ -58,6 +59,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
         </Button>
         <Toggle checked={isOn} disabled={task === "load"} title="Pause or resume this automation" onChange={toggle} />
       </header>
+      <NoFilesHint />
       {isBehind && <Notice kind="warn">The schedule holds older steps until you press “Save automation”.</Notice>}
       {error && <Notice kind="bad">{error}</Notice>}
       {isOpen && task === "load" && <LoadingState />}

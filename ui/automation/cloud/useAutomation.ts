@@ -37,7 +37,7 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
   const key = automationKey(useAppStore.getState().account, workflow.id)
   /** The form as the server has it, or as it had it when the user began to change it. */
   const [stored, setStored] = useState(() => typedInto(key)?.from ?? emptyForm)
-  const { form, change: patch, save: saveForm } = useUnsaved(key, stored)
+  const { form, isEdited, change: patch, save: saveForm } = useUnsaved(key, stored)
   const [isOn, setIsOn] = useState(false)
   const [task, setTask] = useState<Task | null>("load")
   const [error, setError] = useState("")
@@ -144,7 +144,9 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     return isGone
   }
 
-  return { automation: held, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove }
+  // The server's time belongs to the schedule that it has.
+  const automation = held && isEdited ? { ...held, next_run_at: null } : held
+  return { automation, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove }
 }
 
 const timezone = (): string => automationTimeZone(useAppStore.getState().settings)

@@ -205,6 +205,7 @@ test("a run never waits at a card, and one that may only read is not told to wri
     { when: { tool: "nobody can answer" }, steps: [{ text: "Only read, and assumed English." }] },
   ])
   assert.equal(record.status, "succeeded")
+  assert.match(record.output!, /^Refused, because nobody was there to approve it: .*unwritten\.md/)
   assert.include(record.output, "Only read, and assumed English.")
   assert.notInclude(sent, "Before you finish")
   assert.isFalse(existsSync(join(app.work, "unwritten.md")))

@@ -14,9 +14,11 @@ export interface TaskDecision {
   readonly stopped?: true
 }
 
+/** How the answer to every call begins that was refused because nobody could be asked. */
+export const NOBODY_ASKED = "ERROR: This needs the user's approval, and nobody"
+
 /** What the model of an unattended turn reads in place of the user's answer. */
-export const UNATTENDED_DENIAL =
-  "ERROR: This needs the user's approval, and nobody is watching this scheduled run, so it was refused. Do not retry it. Go on with what needs no approval, and say in your reply what was left undone."
+export const UNATTENDED_DENIAL = `${NOBODY_ASKED} is watching this scheduled run, so it was refused. Do not retry it. Go on with what needs no approval, and say in your reply what was left undone.`
 
 // Who waits for the answer to which card, by its token. Nothing of this survives a reload: a card that is decided
 // later is only marked.

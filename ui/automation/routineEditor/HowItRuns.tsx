@@ -11,7 +11,7 @@ import { ModelAndThinking } from "../builder/ModelAndThinking.tsx"
 import { LabeledField } from "../fields/LabeledField.tsx"
 import { TextField } from "../fields/TextField.tsx"
 import { liveChatOf, modeNow } from "../routines/routineChat.ts"
-import { needsApprovals } from "../routines/routineLimits.ts"
+import { needsApprovals, REFUSED_IN_AUTO } from "../routines/routineLimits.ts"
 import { ROUTINE_PERMISSION_MODES } from "../routines/routineToolSchemas.ts"
 
 interface HowItRunsProps {
@@ -102,6 +102,14 @@ function AsChosen({ draft, patch }: HowItRunsProps) {
 }
 
 function ApprovalsHint({ mode }: { mode: PermissionMode }) {
+  if (mode === "auto") {
+    return (
+      <p className="hint">
+        “{permissionModeLabels.auto}” refuses what it would ask about if you were there: {REFUSED_IN_AUTO}. The run says
+        what was refused.
+      </p>
+    )
+  }
   if (!needsApprovals(mode)) return null
   return (
     <p className="hint warn">

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { NOBODY_ASKED } from "../../state/decisions.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /**
@@ -27,12 +28,20 @@ export interface Reply {
   /** Absent while the chat has no reply. */
   readonly messageId?: string
   readonly failed?: boolean
+  /** The calls that were refused because nobody was there to approve them. */
+  readonly refused?: readonly string[]
 }
 
 export function lastAssistantReply(chatId: string): Reply {
   const message = useAppStore.getState().chats[chatId]?.messages.findLast(({ role }) => role === "assistant")
-  return message ? { text: spokenText(message), messageId: message.id, failed: message.failed } : { text: "" }
+  if (!message) return { text: "" }
+  return { text: spokenText(message), messageId: message.id, failed: message.failed, refused: refusedCalls(message) }
 }
+
+const refusedCalls = ({ segments }: ChatMessage): readonly string[] =>
+  segments
+    .flatMap((segment) => (segment.kind === "tools" ? segment.steps : []))
+    .flatMap(({ output, label }) => (output?.startsWith(NOBODY_ASKED) ? [label] : []))
 
 const spokenText = ({ segments }: ChatMessage): string =>
   segments.flatMap((segment) => (segment.kind === "text" ? [segment.text] : [])).join("\n")

@@ -37,6 +37,10 @@ export function refusalOf(routine: Routine, costUsd: number, permissionMode: Per
   return null
 }
 
+/** What a run in "auto" would ask about. */
+export const REFUSED_IN_AUTO =
+  "commands that delete folders or many files at once, force-pushes, and anything outside the working folder"
+
 export const needsApprovals = (mode: PermissionMode): boolean => mode === "review" || mode === "plan"
 
 /** Why the routine ends with the run that has just been made. */

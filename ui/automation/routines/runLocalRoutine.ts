@@ -124,7 +124,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     messageId: reply.messageId,
     contextPct,
     ...costSoFar(),
-    output: reply.text.slice(0, MAX_OUTPUT_CHARS),
+    output: `${refusedNote(reply)}${reply.text}`.slice(0, MAX_OUTPUT_CHARS),
     error,
   })
   if (!isDone) return { ok: false, ...here }
@@ -157,6 +157,9 @@ function failureOf(isDone: boolean, reply: Reply, before: Reply): string | undef
   }
   return reply.failed ? lastLineOf(reply.text) : undefined
 }
+
+const refusedNote = ({ refused = [] }: Reply): string =>
+  refused.length > 0 ? `Refused, because nobody was there to approve it: ${[...new Set(refused)].join("; ")}\n\n` : ""
 
 const lastLineOf = (text: string): string => text.trim().split("\n").at(-1)!.replace(/^⚠️ /, "")
 

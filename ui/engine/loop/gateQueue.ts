@@ -1,12 +1,12 @@
 import { messageOf } from "../../../common/failure.ts"
+import { NOBODY_ASKED } from "../../state/decisions.ts"
 
 /** "deny": the user said no. "unasked": nobody could be asked. A text of its own is what the model reads instead. */
 export type GateAnswer = "allow" | "deny" | "unasked" | { readonly deny: string }
 
 const refusals = {
   deny: "ERROR: The user declined this action under the current permission mode. Do not retry the same call — take a different approach, or stop and explain what you need and why.",
-  unasked:
-    "ERROR: This needs the user's approval, and nobody can be asked from here, so it was refused. Do not retry it or look for another way. Go on with what needs no approval, and say in your answer what was left undone and why.",
+  unasked: `${NOBODY_ASKED} can be asked from here, so it was refused. Do not retry it or look for another way. Go on with what needs no approval, and say in your answer what was left undone and why.`,
 } as const
 
 /**

@@ -1,4 +1,5 @@
 import type { JsonRecord } from "../../../common/json.ts"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
 import { getBridge } from "../../bridge.ts"
@@ -43,7 +44,7 @@ function listDocuments(library: readonly LibraryEntry[], { pushCard }: Assistant
       title,
       kind,
       bytes,
-      created: new Date(createdAt).toISOString().slice(0, 10),
+      created: localIsoTime(createdAt).slice(0, 10),
       source_chat: sourceChatId ? chats[sourceChatId]?.title : undefined,
     })),
     note:

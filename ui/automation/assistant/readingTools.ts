@@ -1,4 +1,5 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { integer, number, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -18,7 +19,7 @@ export const readEvents: AssistantTool = {
       count: events.length,
       events: events.slice(0, countIn(args, "limit", 30, 80)).map(({ kind, at, label, chatId }) => ({
         kind,
-        at: new Date(at).toISOString(),
+        at: localIsoTime(at),
         label,
         chat_id: chatId,
       })),

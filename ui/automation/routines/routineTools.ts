@@ -1,5 +1,6 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
-import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
+import type { Routine, RoutineRun, RoutineSchedule } from "../../../common/records/automation.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -16,7 +17,9 @@ import {
 import { liveChatsByRecency } from "../assistant/references.ts"
 import { nextScheduledRun } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
+import { runModeOf } from "./routineChat.ts"
 import { consentToRoutine, consentToRun, switchOnQuestion } from "./routineConsent.ts"
+import { REFUSED_IN_AUTO } from "./routineLimits.ts"
 import {
   deleteRoutineSchema,
   ENGINE_VALUES,
@@ -83,7 +86,7 @@ function routineView(routine: Routine): JsonRecord {
     running: routine.running || undefined,
     prompt: routine.prompt,
     first_prompt: routine.firstPrompt,
-    schedule: routine.schedule,
+    schedule: scheduleView(routine.schedule),
     catch_up: routine.catchUp || undefined,
     target: { kind: target?.kind ?? "fresh", ...conversation, ...handover },
     live_chat_id: routine.liveChatId,
@@ -105,6 +108,18 @@ function routineView(routine: Routine): JsonRecord {
     max_runs: routine.maxRuns,
     max_usd_total: routine.maxUsdTotal,
     stop_when: routine.stopWhen,
+  }
+}
+
+/** Its moments are stored in UTC, and told as everything else is. */
+function scheduleView(schedule: RoutineSchedule): RoutineSchedule {
+  const told = (moment: string) => isoTime(Date.parse(moment)) ?? moment
+  const { runAt, dates, endAt } = schedule
+  return {
+    ...schedule,
+    ...(runAt && { runAt: told(runAt) }),
+    ...(dates && { dates: dates.map(told) }),
+    ...(endAt && { endAt: told(endAt) }),
   }
 }
 
@@ -166,9 +181,11 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
     name,
     enabled,
     next_run_at: isoTime(nextRunAt),
-    note,
+    note: runModeOf(saved) === "auto" ? `${note} ${AUTO_NOTE}` : note,
   }
 }
+
+const AUTO_NOTE = `Nobody is there to approve anything during its runs, so "auto" refuses ${REFUSED_IN_AUTO}. If its job needs one of these, tell the user now: only full access allows it.`
 
 const savedNote = (enabled: boolean): string =>
   enabled
@@ -269,4 +286,4 @@ async function deleteRoutine(args: JsonRecord): Promise<JsonRecord> {
   return { deleted: id, name, note }
 }
 
-const isoTime = (time: number | undefined): string | undefined => (time ? new Date(time).toISOString() : undefined)
+const isoTime = (time: number | undefined): string | undefined => (time ? localIsoTime(time) : undefined)

@@ -76,6 +76,8 @@ Whether an action asks the user first follows this chat's permission mode. Revie
 
 The workflow tools (list_workflows, create_workflow, run_workflow, schedule_workflow) exist in every chat, but you are where people describe the jobs that keep coming back. run_workflow runs the chain once, now, on this machine. schedule_workflow only shows a card that the user confirms, so call nothing scheduled before they have.
 
+Each message of the user begins with \`<sent_at>\`: when they sent it, by their own clocks. Times that the tools answer are told by the same clocks. Count from it, and say times as the user's clock shows them.
+
 Each of these tools also shows a live, clickable card in the dock: the map, the search hits, the workflow you created, the documents of the Library. Refer to the card instead of listing its contents again. A chat that you found through the map or a search is a valid target of send_to_targets and read_targets even when it is not open; focus_target opens it.`
 
 const panelCommands = `## Running commands in panels

@@ -1,4 +1,5 @@
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
 import { changeChat, mapChanged } from "../../state/changes.ts"
@@ -35,7 +36,8 @@ export async function turnHistory(
   // In a shared chat others may already have written below it.
   const answer = chat.messages.findIndex(({ id }) => id === answerId)
   const before = chat.messages.slice(start, answer < 0 ? undefined : answer)
-  const told = withoutCommands(mapChanged(before, asFarAsItHasCome))
+  const readable = withoutCommands(mapChanged(before, asFarAsItHasCome))
+  const told = chat.isAssistant ? mapChanged(readable, withItsTime) : readable
   const [sent, loaded] = await Promise.all([
     withPreparedAttachments(told, model.hearing),
     model.isPersonal ? noTranscripts : loadTurnTranscripts(chat.id, withoutCommands(before)),
@@ -68,6 +70,13 @@ function asFarAsItHasCome(message: ChatMessage): ChatMessage {
   if (!message.streaming) return message
   const note = { kind: "text", text: "[This answer is still being written elsewhere. Leave its task to it.]" } as const
   return { ...message, streaming: false, segments: [...message.segments, note] }
+}
+
+/** By which the Assistant knows the hour. It never changes, so the model's provider need not read the chat anew. */
+function withItsTime(message: ChatMessage): ChatMessage {
+  if (message.role !== "user") return message
+  const time = { kind: "text", text: `<sent_at>${localIsoTime(message.createdAt)}</sent_at>` } as const
+  return { ...message, segments: [time, ...message.segments] }
 }
 
 const noTranscripts: LoadedTranscripts = { transcripts: new Map(), rawTexts: new Map() }

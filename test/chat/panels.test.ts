@@ -87,9 +87,15 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await app.waitUntil(`!document.querySelector(".side-panel")`)
 })
 
-test("a page that is wider than its place begins at its edge", async () => {
+test("a page that is wider than its place begins at its edge, and stays as it is while another one is looked at", async () => {
   await app.page(`${store}.sendMessage("Draw it", ${store}.activeChatId), 1`)
   await app.waitUntil(`window.said?.join() === "poster,true"`, 15_000)
+  const frame = `document.querySelector(".artifact-view:not(.away) iframe")`
+  await app.page(`window.poster = ${frame}, poster.addEventListener("load", () => { window.isNew = true }), 1`)
+  await app.click(".artifact-tabs :first-child")
+  await app.waitUntil(`${frame} && ${frame} !== poster`)
+  await app.click(".artifact-tabs > :last-child")
+  await app.waitUntil(`${frame} === poster && !window.isNew`)
   await app.click("[title=Artifacts]")
 })
 

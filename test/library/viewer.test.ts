@@ -87,6 +87,23 @@ test("a document has its final size from the first script on, and the section un
   await leave()
 })
 
+test("who enlarges the page has the document larger, and still open when the narrow layout comes", async () => {
+  await open(await save("Large", `${SAY}<script>setInterval(() => say([innerWidth]), 50)</script>`))
+  const enlarge = (factor: number) => {
+    const size = { width: Math.round(1320 / factor), height: Math.round(860 / factor) }
+    return app.devtools("Emulation.setDeviceMetricsOverride", { ...size, deviceScaleFactor: factor, mobile: false })
+  }
+  const scale = `Number(document.querySelector(".doc-frame iframe")?.style.scale)`
+  const before = await app.page<number>(scale)
+  await enlarge(1.5)
+  await app.waitUntil(`said[0] < 700 && Math.abs(${scale} - ${before}) < 0.01`)
+  await enlarge(2)
+  await app.waitFor(".phone-document iframe")
+  await app.devtools("Emulation.clearDeviceMetricsOverride")
+  await app.waitUntil("said[0] === 1024")
+  await leave()
+})
+
 test("a card shows what was changed in its document's file meanwhile", async () => {
   const page = (heading: string) => `${SAY}<h1>${heading}</h1><script>say(1)</script>`
   const entry = await save("Heading", page("Spring"))
@@ -235,4 +252,21 @@ test("no card is drawn under a document, closing it leads back to its card, and 
   assert.equal(await app.page("document.activeElement.textContent"), "Berth 1")
   const scrolled = "document.querySelector('.library-body').scrollTop > 0"
   await app.waitUntil(`${scrolled} && document.activeElement.getBoundingClientRect().bottom <= innerHeight`)
+})
+
+test("a double click on a document's bin deletes that document, and not the next one in its place", async () => {
+  await app.page("document.querySelector('.library-body').scrollTo(0, 0)")
+  const count = `${store}.library.length`
+  const before = await app.page<number>(count)
+  const bin = ".doc-card:first-child [title='Delete from Library']"
+  await app.click(bin)
+  await app.waitUntil(`${count} === ${before - 1}`)
+  const place = `(({ x, y }) => ({ x: x + 9, y: y + 9 }))(document.querySelector("${bin}").getBoundingClientRect())`
+  const press = { ...(await app.page<{ x: number; y: number }>(place)), button: "left", clickCount: 2 } as const
+  await app.devtools("Input.dispatchMouseEvent", { ...press, type: "mousePressed" })
+  await app.devtools("Input.dispatchMouseEvent", { ...press, type: "mouseReleased" })
+  // The next gesture is one of its own, and shows that the press before it has been heard.
+  await app.click(bin)
+  await app.waitUntil(`${count} < ${before - 1}`)
+  assert.equal(await app.page(count), before - 2)
 })

@@ -35,7 +35,7 @@ const setUp = schemaTool({
       connectors: args.connectors ?? [],
     })
     const note =
-      "If the document is open, the user has to close it and open it again before it can use its server side."
+      'Tell the user: open it in the Library, or close it there and open it again, and press "Interact" above it. Until then a press in it only asks what should change.'
     return { app_id: app.id, collections: app.collections, connectors: app.connectors, note }
   },
 })

@@ -125,6 +125,8 @@ describe("view_artifact", () => {
     const latest = await runViewArtifact({ width: 5000 }, artifacts, capture)
     assert.deepInclude(answerOf(latest), { ok: true, artifact: "Page", rendered: "1600×700" })
     assert.lengthOf(latest.images ?? [], 1)
+    const again = [...artifacts, { ...artifacts[0]!, id: "d" }]
+    assert.equal(answerOf(await runViewArtifact({ artifact_id: "board v2" }, again, capture)).artifact, "Board v2")
     assert.equal(answerOf(await runViewArtifact({ artifact_id: "board" }, artifacts, capture)).artifact, "Board")
     assert.deepEqual(capture.mock.lastCall?.[0], { kind: "react", source: "x", width: 900, data: { n: 1 } })
   })

@@ -56,7 +56,13 @@ export async function runViewArtifact(
   const { errors = [] } = captured
   return {
     ok: true,
-    result: JSON.stringify({ ok: true, artifact: title, rendered, ...(errors.length > 0 && { errors }), note }),
+    result: JSON.stringify({
+      ok: true,
+      artifact: names.get(artifact.id),
+      rendered,
+      ...(errors.length > 0 && { errors }),
+      note,
+    }),
     images: [captured.dataUrl],
   }
 }

@@ -34,6 +34,9 @@ test("the slash menu finds commands and playbooks by the words of their names", 
   assert.deepEqual(names("play"), ["/new-playbook"])
   assert.deepEqual(names("dash"), ["/data-dashboard"])
   assert.isEmpty(names("compact"), "typed in full, Enter sends it")
+  const essays = { ...builtinSkills[0]!, id: "user.essays", name: "Aufsätze korrigieren", slug: "aufs-tze-korrigieren" }
+  const found = (query: string) => slashRows(query, { ...sources, playbooks: [essays] }).map(({ name }) => name)
+  for (const query of ["aufsä", "Korr", "aufs-"]) assert.deepEqual(found(query), ["/aufs-tze-korrigieren"])
   const [context] = slashRows("", { ...sources, engine: CLI_ENGINES.claude })
   assert.include(context, { name: "/context", category: "Claude" })
   const [model] = slashRows("mod", { ...sources, engine: CLI_ENGINES.claude })

@@ -128,9 +128,7 @@ function pathsOutside(
   given: readonly string[] = [],
 ): readonly string[] {
   if (!folder) return []
-  const isRead = accessClassOf(name, args) === "read"
-  // A document is converted into a new file beside it, which is more than the user has asked for.
-  const readable = isRead ? [...readableFolders, ...(name === "convert_document" ? [] : given)] : []
+  const readable = accessClassOf(name, args) === "read" ? [...readableFolders, ...given] : []
   const liesIn = (open: string, place: string) => staysInside(placeOf(args, open) ?? open, place)
   return pathArguments(name, args).filter((path) => {
     const place = placeOf(args, path)

@@ -112,6 +112,26 @@ test("a document becomes Markdown beside it, and what the user has written there
   assert.match(read("terms.md"), /^# Terms/)
 })
 
+test("a document from elsewhere is converted into the working folder, each of several of one name", async () => {
+  const elsewhere = mkdtempSync(join(tmpdir(), "pelmora-elsewhere-"))
+  const outputs: unknown[] = []
+  for (const text of ["May", "June", "June"]) {
+    mkdirSync(join(elsewhere, text), { recursive: true })
+    writeFileSync(join(elsewhere, text, "plan.html"), `<p>${text}</p>`)
+    const { files } = await convert({ path: join(elsewhere, text, "plan.html") })
+    outputs.push([files[0].output, read(files[0].output).split("\n")[0]])
+  }
+  const june = ["converted/plan.html.md", "June"]
+  assert.deepEqual(outputs, [["converted/plan.md", "May"], june, june])
+  const { files } = await convert({ path: elsewhere })
+  assert.deepEqual(
+    files.map(({ output }: { output: string }) => output.replace(/pelmora-elsewhere-\w+/, "folder")),
+    ["converted/folder/June/plan.md", "converted/folder/May/plan.md"],
+  )
+  assert.deepEqual(readdirSync(join(elsewhere, "May")), ["plan.html"])
+  rmSync(elsewhere, { recursive: true })
+})
+
 test("a workbook and a presentation are read on any computer", async () => {
   const rows = [
     ["Item", "From", "Net", "Tax"],

@@ -22,6 +22,8 @@ const MAX_PICTURES = 400
 const MAX_OCR_PAGES = 400
 const DEFAULT_OCR_PAGES = 100
 const PICTURE_SCALE = 2
+/** In the working folder. */
+const FOR_OUTSIDE = "converted"
 
 interface Conversion {
   readonly source: string
@@ -36,6 +38,8 @@ interface Conversion {
 type FileResult = Conversion | { readonly source: string; readonly error: string }
 
 interface Job extends Pick<ToolContext, "folder" | "meta"> {
+  /** Where outputs are written that the caller has not named. */
+  readonly outputs: WorkingFolder
   readonly converters: Converters
   readonly pictures: boolean
 }
@@ -44,8 +48,7 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
   return hostTool({
     name: "convert_document",
     readsLibrary: true,
-    description:
-      "Convert Word, PowerPoint, Excel, HTML, PDF or scans, or a whole folder, to Markdown files beside the sources, then read those with read_file.",
+    description: `Convert Word, PowerPoint, Excel, HTML, PDF or scans, or a whole folder, to Markdown files beside the sources, then read those with read_file. What lies outside the working folder is converted into its folder "${FOR_OUTSIDE}".`,
     parameters: {
       "path*": text("A document, or a folder of them."),
       images: flag("Also save the pages of PDF files as pictures. Default true."),
@@ -70,10 +73,14 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
         await using file = await folder.openFile(path)
         return await documentToMarkdown(path, folder, file, converters)
       }
-      const job = { folder, meta, converters, pictures: images }
+      // The user may have given a document from elsewhere to be read, and no leave to write beside it.
+      const isOutside = !out && !insideRoot(await folder.realPlace(), await folder.realPlace(path))
+      const place = isOutside ? join(FOR_OUTSIDE, basename(folder.path(path))) : path
+      const outputs = isOutside ? new WorkingFolder(folder.root, false) : folder
+      const job = { folder, outputs, meta, converters, pictures: images }
       const answer = (await isFolder(folder, path))
-        ? await convertFolder(job, path, out)
-        : await convertOne(job, path, out, (text) =>
+        ? await convertFolder(job, path, out ?? place)
+        : await convertOne(job, path, out, place, (text) =>
             new HiddenText(text, secrets()).slice(0, Math.floor(max_chars ?? 0)),
           )
       return JSON.stringify(answer)
@@ -86,18 +93,24 @@ export const convertDocument = convertDocumentWith(pdfThread, textThread)
 const isFolder = (folder: WorkingFolder, path: string): Promise<boolean> =>
   folder.inFolder(path, async () => true).catch(() => false)
 
-async function convertOne(job: Job, path: string, out: string | undefined, beginningOf: (text: string) => string) {
+async function convertOne(
+  job: Job,
+  path: string,
+  out: string | undefined,
+  place: string,
+  beginningOf: (text: string) => string,
+) {
   if (!isDocument(path)) {
     await (await job.folder.openFile(path)).close()
     const way = await wayToReadOlder(path)
     throw new Error(way ? `${path}: ${way}` : `${path} is no document that can be converted. Read it with read_file.`)
   }
-  const { entry, markdown } = await convertFile(job, path, out ?? (await freeOutput(job.folder, path, path)))
+  const { entry, markdown } = await convertFile(job, path, out ?? (await freeOutput(job, path, place)))
   const text = beginningOf(markdown)
   return { ok: true, files: [text ? { ...entry, text } : entry] }
 }
 
-async function convertFolder(job: Job, path: string, out: string | undefined) {
+async function convertFolder(job: Job, path: string, target: string) {
   const { folder } = job
   const found = await documentsIn(folder, path, 1)
   const files: FileResult[] = []
@@ -105,14 +118,14 @@ async function convertFolder(job: Job, path: string, out: string | undefined) {
   for (const source of older)
     files.push({ source: shown(folder, source), error: (await wayToReadOlder(shown(folder, source))) ?? "" })
   const documents = found.filter(isDocument)
-  const placeOf = (source: string) => (out ? join(out, relative(path, source)) : source)
+  const placeOf = (source: string) => join(target, relative(path, source))
   // What a call before this one has converted would take the place of the others again.
   const waiting: string[] = []
   for (const source of documents)
-    if (documents.length <= MAX_FILES || !(await isConverted(folder, source, placeOf(source)))) waiting.push(source)
+    if (documents.length <= MAX_FILES || !(await isConverted(job, source, placeOf(source)))) waiting.push(source)
   for (const source of waiting.slice(0, MAX_FILES)) {
     try {
-      files.push((await convertFile(job, source, await freeOutput(folder, source, placeOf(source)))).entry)
+      files.push((await convertFile(job, source, await freeOutput(job, source, placeOf(source)))).entry)
     } catch (error) {
       files.push({ source: shown(folder, source), error: messageOf(error) })
     }
@@ -136,10 +149,10 @@ async function convertFolder(job: Job, path: string, out: string | undefined) {
 }
 
 /** Whether the text of this source lies there, and is no older than the source. */
-async function isConverted(folder: WorkingFolder, source: string, place: string): Promise<boolean> {
+async function isConverted(job: Job, source: string, place: string): Promise<boolean> {
   try {
-    const output = await folder.checkedPath(await freeOutput(folder, source, place))
-    return (await stat(output)).mtimeMs >= (await stat(await folder.checkedPath(source))).mtimeMs
+    const output = await job.outputs.checkedPath(await freeOutput(job, source, place))
+    return (await stat(output)).mtimeMs >= (await stat(await job.folder.checkedPath(source))).mtimeMs
   } catch {
     return false
   }
@@ -160,14 +173,14 @@ async function documentsIn(folder: WorkingFolder, path: string, depth: number): 
 }
 
 async function convertFile(job: Job, source: string, output: string): Promise<{ entry: Conversion; markdown: string }> {
-  const { folder, converters, pictures } = job
+  const { folder, outputs, converters, pictures } = job
   await using file = await folder.openFile(source)
   const version = await versionOf(file)
   const markdown = await documentToMarkdown(source, folder, file, converters)
   await noteRead(job, source, file, version)
   // A text that only its owner may read stays one.
   const mode = ((await file.stat()).mode & 0o066) | 0o600
-  await folder.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(source, markdown)}\n`), mode)
+  await outputs.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(folder, source, markdown)}\n`), mode)
   const unread = kindOf(source) === ".pdf" && unreadPages(markdown)
   const entry = {
     source: shown(folder, source),
@@ -198,23 +211,27 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
  * The last line of every output: only a file that ends in it may be written over by the next conversion. It tells
  * whether somebody has corrected the text since.
  */
-const markOf = (source: string, markdown: string): string =>
-  `<!-- converted from ${basename(source)}, ${createHash("sha256").update(markdown).digest("hex").slice(0, 16)} -->`
+function markOf(folder: WorkingFolder, source: string, markdown: string): string {
+  // Documents of one name from several folders come to lie in the same one.
+  const origin = insideRoot(folder.root, folder.path(source)) ? "" : folder.path(source)
+  const hash = createHash("sha256").update(markdown).update(origin).digest("hex")
+  return `<!-- converted from ${basename(source)}, ${hash.slice(0, 16)} -->`
+}
 
 /** A name beside `place` that is free, or was this source's before. */
-async function freeOutput(folder: WorkingFolder, source: string, place: string): Promise<string> {
+async function freeOutput(job: Job, source: string, place: string): Promise<string> {
   const names = [`${place.slice(0, -extname(place).length)}.md`, `${place}.md`]
-  for (const name of names) if (await mayReplace(folder, name, source)) return name
+  for (const name of names) if (await mayReplace(job, name, source)) return name
   throw new Error(
     `${names.map((name) => basename(name)).join(" and ")} are other files, or have been changed since they were written. Name the output with \`out\`.`,
   )
 }
 
-async function mayReplace(folder: WorkingFolder, output: string, source: string): Promise<boolean> {
+async function mayReplace({ folder, outputs }: Job, output: string, source: string): Promise<boolean> {
   try {
-    const text = (await folder.readFile(output)).toString()
+    const text = (await outputs.readFile(output)).toString()
     const markdown = text.slice(0, Math.max(0, text.lastIndexOf("\n\n<!-- ")))
-    return text === `${markdown}\n\n${markOf(source, markdown)}\n`
+    return text === `${markdown}\n\n${markOf(folder, source, markdown)}\n`
   } catch (error) {
     return (error as Error).message.startsWith("File not found: ")
   }

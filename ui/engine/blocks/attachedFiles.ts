@@ -1,3 +1,4 @@
+import { extensionOf } from "../../../common/fileKinds.ts"
 import { CANNOT_HEAR } from "../../../common/models/requestChanges.ts"
 import type { Attachment } from "../../../common/records/chat.ts"
 
@@ -36,7 +37,7 @@ export function attachedFilesBlock(attachments: readonly Attachment[], options: 
             toLookAt.length === 1
               ? "The image below is attached to this message and is already visible to you. Saved on disk, if you need to reference or copy it:"
               : "The images below are attached to this message and are already visible to you. Saved on disk, if you need to reference or copy them:"
-          }\n${pathLines(toLookAt)}\nDo not call a file tool to "open" these — you can see them.`,
+          }\n${pathLines(toLookAt)}\n${howToOpen(toLookAt.map(({ attachment }) => attachment))}`,
         ]
       : []),
     ...seen.flatMap((item) => describe(item) ?? []),
@@ -70,6 +71,16 @@ export function attachedFilesBlock(attachments: readonly Attachment[], options: 
         : "suggest a format you can read (PDF, DOCX, XLSX, PPTX, or any plain-text file)"
     return `The user attached "${name}", but it could not be read here${reason}. You have NOT received its contents - say so and ${advice}, rather than guessing.`
   }
+}
+
+function howToOpen(pictures: readonly Attachment[]): string {
+  const drawings = pictures.filter(({ path = "" }) => extensionOf(path) === ".svg")
+  return [
+    drawings.length < pictures.length && 'Do not call a file tool to "open" these — you can see them.',
+    drawings.length > 0 && "An SVG is text: to change it, or to build on it, open it with read_file.",
+  ]
+    .filter(Boolean)
+    .join(" ")
 }
 
 const soundName = ({ kind, name }: Attachment) =>

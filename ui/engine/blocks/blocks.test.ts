@@ -20,6 +20,11 @@ const attachments: readonly [name: string, list: Attachment[], says: string[], h
     ["The image below is attached", "copy it:", "you can see them"],
   ],
   [
+    "a drawing, which can be changed as text",
+    [file({ kind: "image", path: "/a.svg", modelUrl: "data:" })],
+    ["- /a.svg\nAn SVG is text"],
+  ],
+  [
     "two pictures",
     [1, 2].map((n) => file({ kind: "image", path: `/${n}.png`, modelUrl: "data:" })),
     ["The images below are attached", "copy them:", "- /1.png\n- /2.png"],

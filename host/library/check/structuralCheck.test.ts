@@ -69,6 +69,11 @@ test.each([
     "the picture charts/sales.png cannot be loaded; put it into the file as a data: address",
   ],
   ["Short", "the file is very short (5 characters); was it cut off?"],
+  [
+    "The area is $\\pi r^2$ at most.",
+    "formulas such as $\\pi r^2$ show as this code in a document; write them in plain characters, such as x² ≤ √2",
+  ],
+  ["From $5 to $7 for `$\\pi$`, see C:\\$a\\b and \\[sic\\].", ""],
 ])("the note %j", (markdown, warning) =>
   assert.deepEqual(docStructuralCheck(markdown, "markdown").warnings, warning ? [warning] : undefined),
 )

@@ -1,3 +1,4 @@
+import { formulaWarnings } from "../../../common/documents/formulaCode.ts"
 import type { TextKind } from "../../../common/fileKinds.ts"
 import { markdownToLineTaggedHtml } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
 import type { DocumentCheck } from "../../../common/records/tools.ts"
@@ -22,6 +23,7 @@ function markdownWarnings(text: string): string[] {
     ...lengthWarning(text, 20),
     ...(openFence === undefined ? [] : [`the code fence opened on line ${openFence} is never closed`]),
     ...missingPictures(text),
+    ...formulaWarnings(text),
   ]
 }
 

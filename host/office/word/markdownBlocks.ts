@@ -4,6 +4,7 @@ import {
   type FileChild,
   HeadingLevel,
   type IParagraphOptions,
+  PageBreak,
   Paragraph,
   Table,
   TableCell,
@@ -14,9 +15,10 @@ import type { Token, Tokens } from "marked"
 import { textRuns } from "../../../common/documents/textRuns.ts"
 import { layOutColumns } from "./columnWidths.ts"
 import { colors } from "./looks.ts"
-import { CODE_FONT, inlineRuns, type PictureAt, type Style, textIn, typedText, withoutTags } from "./markdownRuns.ts"
+import { CODE_FONT, inlineRuns, type References, type Style, textIn, typedText, withoutTags } from "./markdownRuns.ts"
 
 // Spacing and indents in twentieths of a point.
+export const HALF_INCH = 720
 const MAX_LEVEL = 4
 const headings = [
   HeadingLevel.HEADING_1,
@@ -28,10 +30,9 @@ const headings = [
 ]
 
 /** What blocks stand in. */
-export interface Place {
-  readonly pictureAt: PictureAt
-  /** Answers the name of a numbering for a list at a level, which begins with `start`. */
-  readonly numberList: (level: number, start: number) => string
+export interface Place extends References {
+  /** Answers the name of a numbering for a list at a level, which begins with `start` and has so many items. */
+  readonly numberList: (level: number, start: number, length: number) => string
   /** Of lists. */
   readonly depth: number
   /** Whether a paragraph with this text runs from right to left here. */
@@ -56,7 +57,10 @@ async function childrenOf(block: Tokens.Generic, place: Place): Promise<FileChil
       return []
     case "heading":
       return [await written({ heading: headings[block.depth - 1]! }, onTop(place))]
+    case "footnote":
+      return []
     case "paragraph":
+      if (PAGE_BREAK.test(block.raw)) return [pageBreak()]
       return [await written({ spacing: { after: 120 } })]
     case "text":
       return [block.tokens ? await written({}) : plainParagraph(typedText(block.text), place)]
@@ -68,12 +72,22 @@ async function childrenOf(block: Tokens.Generic, place: Place): Promise<FileChil
       return listParagraphs(block as Tokens.List, place)
     case "table":
       return [await tableOf(block as Tokens.Table, place), new Paragraph({ spacing: { after: 120 } })]
-    case "html":
-      return [plainParagraph(withoutTags(block.text).trim(), place)]
+    case "html": {
+      const text = withoutTags(block.text).trim()
+      if (PAGE_BREAK.test(block.text)) return [pageBreak(), ...(text ? [plainParagraph(text, place)] : [])]
+      place.leaveOut(block.text)
+      return [plainParagraph(text, place)]
+    }
   }
   if (block.tokens?.length) return blockChildren(block.tokens, place)
   return block.text ? [plainParagraph(typedText(block.text), place)] : []
 }
+
+/** Markdown has no sign for it, so people write what their other programs take. */
+const PAGE_BREAK =
+  /^\s*\\(?:newpage|pagebreak)\s*$|<[^>]*\sstyle=[^>]*break-(?:before|after)\s*:\s*(?:always|page)|<!--\s*(?:page-?\s?break|new-?\s?page)\s*-->/i
+
+const pageBreak = (): Paragraph => new Paragraph({ children: [new PageBreak()] })
 
 /** Of neighbours with equal borders Word draws only the last one, so that lines to sign on would be one line. */
 function ruleOf(index: number): Paragraph {
@@ -87,14 +101,14 @@ export const onTop = (place: Place): Place => ({
   isRightToLeft: (text) => place.isRightToLeft("") || place.isRightToLeft(text),
 })
 
-async function paragraphOf(
+export async function paragraphOf(
   tokens: readonly Token[],
-  { pictureAt, isRightToLeft }: Place,
+  place: Place,
   options: IParagraphOptions,
   style: Style = {},
 ): Promise<Paragraph> {
-  const rightToLeft = isRightToLeft(textIn(tokens))
-  const children = await inlineRuns(tokens, { ...style, rightToLeft }, pictureAt)
+  const rightToLeft = place.isRightToLeft(textIn(tokens))
+  const children = await inlineRuns(tokens, { ...style, rightToLeft }, place)
   return new Paragraph({ ...options, ...(rightToLeft && { bidirectional: true }), children })
 }
 
@@ -117,7 +131,12 @@ async function quoteParagraphs(quote: Tokens.Blockquote, place: Place): Promise<
   const line = { style: BorderStyle.SINGLE, size: 12, color: "BFBFBF", space: 12 }
   const border = place.isRightToLeft(textIn(tokens)) ? { right: line } : { left: line }
   return [
-    await paragraphOf(tokens, place, { indent: { left: 480 }, border, spacing: { after: 120 } }, { italics: true }),
+    await paragraphOf(
+      tokens,
+      place,
+      { indent: { left: 480 + HALF_INCH * place.depth }, border, spacing: { after: 120 } },
+      { italics: true },
+    ),
   ]
 }
 
@@ -141,20 +160,31 @@ const onLinesOfTheirOwn = (texts: readonly Token[][]): Token[] =>
 async function listParagraphs(list: Tokens.List, place: Place): Promise<FileChild[]> {
   const level = Math.min(MAX_LEVEL, place.depth)
   const mark: IParagraphOptions = list.ordered
-    ? { numbering: { reference: place.numberList(level, list.start === "" ? 1 : list.start), level } }
+    ? {
+        numbering: { reference: place.numberList(level, list.start === "" ? 1 : list.start, list.items.length), level },
+      }
     : { bullet: { level } }
   const children: FileChild[] = []
   // All marks of a list stand on one side.
   const rightToLeft = place.isRightToLeft(textIn([list]))
   const inside = { ...place, depth: place.depth + 1, isRightToLeft: () => rightToLeft }
   for (const item of list.items) {
-    const isText = ({ type }: Token) => type === "text" || type === "paragraph"
-    const texts = item.tokens.filter(isText).map((token) => ("tokens" in token && token.tokens) || [token])
-    const box = item.tokens.filter((token) => token.type === "checkbox")
-    const others = item.tokens.filter((token) => !isText(token) && token.type !== "checkbox")
-    const tokens = [...box, ...onLinesOfTheirOwn(texts)]
-    children.push(await paragraphOf(tokens, inside, { ...mark, spacing: { after: 60 } }))
-    children.push(...(await blockChildren(others, inside)))
+    const box = item.tokens.filter(({ type }) => type === "checkbox")
+    const blocks = item.tokens.filter(({ type }) => type !== "checkbox" && type !== "space")
+    const isOther = ({ type }: Token) => type !== "text" && type !== "paragraph"
+    const first = blocks.findIndex(isOther)
+    const [texts, others] = first < 0 ? [blocks, []] : [blocks.slice(0, first), blocks.slice(first)]
+    const lines = texts.map((block) => ("tokens" in block && block.tokens) || [block])
+    const spacing = { after: 60 }
+    children.push(await paragraphOf([...box, ...onLinesOfTheirOwn(lines)], inside, { ...mark, spacing }))
+    for (const block of others) {
+      if (isOther(block)) children.push(...(await blockChildren([block], inside)))
+      else {
+        // It goes on with the item, which has its number already.
+        const indent = { left: HALF_INCH * (level + 1) }
+        children.push(await paragraphOf(("tokens" in block && block.tokens) || [block], inside, { indent, spacing }))
+      }
+    }
   }
   return children
 }

@@ -1,4 +1,12 @@
-import { ExternalHyperlink, ImageRun, type IRunOptions, type ParagraphChild, TextRun, UnderlineType } from "docx"
+import {
+  ExternalHyperlink,
+  FootnoteReferenceRun,
+  ImageRun,
+  type IRunOptions,
+  type ParagraphChild,
+  TextRun,
+  UnderlineType,
+} from "docx"
 import { decodeHTMLStrict } from "entities/decode"
 import type { Token, Tokens } from "marked"
 import { textRuns } from "../../../common/documents/textRuns.ts"
@@ -16,24 +24,52 @@ const LINK = { style: "Hyperlink", color: colors.link, underline: { type: Underl
 /** The formatting that a run takes from what it stands in. */
 export type Style = Pick<
   IRunOptions,
-  "bold" | "italics" | "strike" | "style" | "color" | "underline" | "size" | "rightToLeft"
+  "bold" | "italics" | "strike" | "style" | "color" | "underline" | "size" | "rightToLeft" | "subScript" | "superScript"
 >
 
-/** Nothing when it can't be had. */
-export type PictureAt = (path: string) => Promise<Picture | undefined>
+/** What a text refers to. */
+export interface References {
+  /** Nothing when it can't be had. */
+  readonly pictureAt: (path: string) => Promise<Picture | undefined>
+  /** Answers the number of a footnote, or nothing when there is none. */
+  readonly refer: (id: string) => number | undefined
+  /** Notes HTML of which only the words are written. */
+  readonly leaveOut: (html: string) => void
+}
+
+/** What Markdown has no signs for. */
+const tagLooks: Readonly<Record<string, Style>> = {
+  sub: { subScript: true },
+  sup: { superScript: true },
+  b: { bold: true },
+  strong: { bold: true },
+  i: { italics: true },
+  em: { italics: true },
+  s: { strike: true },
+  del: { strike: true },
+  u: { underline: { type: UnderlineType.SINGLE } },
+}
 
 export async function inlineRuns(
   tokens: readonly Token[],
   style: Style,
-  pictureAt: PictureAt,
+  references: References,
 ): Promise<ParagraphChild[]> {
   const runs: ParagraphChild[] = []
-  for (const token of tokens) runs.push(...(await runsOf(token as Tokens.Generic, style, pictureAt)))
+  const open: string[] = []
+  for (const token of tokens) {
+    const [, slash, name = ""] = (token.type === "html" && /^<(\/?)(\w+)>$/.exec(token.raw.toLowerCase())) || []
+    if (!Object.hasOwn(tagLooks, name)) {
+      const looks = open.map((tag) => tagLooks[tag])
+      runs.push(...(await runsOf(token as Tokens.Generic, Object.assign({}, style, ...looks), references)))
+    } else if (!slash) open.push(name)
+    else if (open.includes(name)) open.splice(open.lastIndexOf(name), 1)
+  }
   return runs
 }
 
-async function runsOf(token: Tokens.Generic, style: Style, pictureAt: PictureAt): Promise<ParagraphChild[]> {
-  const children = (added: Style) => inlineRuns(token.tokens ?? [], { ...style, ...added }, pictureAt)
+async function runsOf(token: Tokens.Generic, style: Style, references: References): Promise<ParagraphChild[]> {
+  const children = (added: Style) => inlineRuns(token.tokens ?? [], { ...style, ...added }, references)
   switch (token.type) {
     case "strong":
       return children({ bold: true })
@@ -53,7 +89,7 @@ async function runsOf(token: Tokens.Generic, style: Style, pictureAt: PictureAt)
       return [new ExternalHyperlink({ link: linkTarget(token.href), children: shown })]
     }
     case "image": {
-      const picture = await pictureAt(token.href)
+      const picture = await references.pictureAt(token.href)
       return picture
         ? [imageRun(picture)]
         : textRuns(`[image: ${typedText(token.text) || token.href}]`, { italics: true })
@@ -61,7 +97,12 @@ async function runsOf(token: Tokens.Generic, style: Style, pictureAt: PictureAt)
     case "html":
       // In a table cell it is the only way to write one.
       if (/^<br\s*\/?>$/i.test(token.raw.trim())) return [new TextRun({ break: 1 })]
+      references.leaveOut(token.raw)
       return textRuns(withoutTags(token.text), style)
+    case "footnoteMark": {
+      const number = references.refer(token.id)
+      return number ? [new FootnoteReferenceRun(number)] : textRuns(token.raw, style)
+    }
     case "checkbox":
       return textRuns(token.checked ? "☑ " : "☐ ", style)
   }

@@ -46,6 +46,18 @@ test.each<[name: string, markdown: string, rows: string[]]>([
     ],
   ],
   [
+    "what stands in an item keeps its order",
+    "1. The Claimant wrote:\n\n   > Repair it.\n\n   The Defendant answered:\n\n   > No.\n2. Next",
+    [
+      "0\t[Title] Terms",
+      '1\t[ListParagraph list·L0 "1."] The Claimant wrote:',
+      "2\tRepair it.",
+      "3\tThe Defendant answered:",
+      "4\tNo.",
+      '5\t[ListParagraph list·L0 "2."] Next',
+    ],
+  ],
+  [
     "a quote is one paragraph",
     "> # One\n> two\n>\n> > three\n\n```\nx\n\ny\n```",
     ["0\t[Title] Terms", "1\tOne", "two", "three", "2\tx", "3\t ", "4\ty", "5\t(empty paragraph)"],
@@ -78,6 +90,24 @@ test("every list begins with its own number", async () => {
     starts.map((start) => start.at(-1)),
     ["1", "1", "1", "1", "1", "4"],
   )
+})
+
+test("a list that goes on after a text belongs to the same numbering", async () => {
+  const xml = partOf(await write("1. a\n2. b\n\nText\n\n3. c\n\nText\n\n1. d"), "word/document.xml")
+  const [a, b, c, d] = Array.from(xml.matchAll(/<w:numId w:val="(\d+)"/g), ([, id]) => id)
+  assert.deepEqual([b, c], [a, a])
+  assert.notEqual(d, a)
+})
+
+test("raised text, footnotes and page breaks are Word's own, and other HTML is named", async () => {
+  const markdown =
+    'a 10<sup>3</sup>[^n] <span style="color:red">b</span>\n\n<div style="page-break-after: always"></div>\n\nc[^n]\n\n[^n]: See [^n].'
+  const { file, warnings } = await writeDocx({ markdown }, readPicture)
+  const xml = partOf(file, "word/document.xml")
+  assert.match(xml, /<w:vertAlign w:val="superscript"\/><\/w:rPr><w:t[^>]*>3</)
+  assert.match(xml, /<w:footnoteReference w:id="1"\/>.*<w:br w:type="page"\/>.*<w:footnoteReference w:id="2"\/>/s)
+  assert.match(partOf(file, "word/footnotes.xml").replace(/<[^>]*>/g, ""), /See \[\^n\]\.\s*See \[\^n\]\./)
+  assert.deepEqual(warnings, ["of this HTML only the words were written: <span>"])
 })
 
 test("tables, links and pictures are Word's own", async () => {

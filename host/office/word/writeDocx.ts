@@ -1,12 +1,14 @@
 import { Document, type INumberingOptions, LevelFormat, Packer, Paragraph } from "docx"
 import { Marked, type Token } from "marked"
+import { formulaWarnings } from "../../../common/documents/formulaCode.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { loadPicture, type ReadPicture } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
+import { Footnotes, footnoteSyntax } from "./footnotes.ts"
 import { looks } from "./looks.ts"
-import { blockChildren, onTop, type Place, plainParagraph } from "./markdownBlocks.ts"
+import { blockChildren, HALF_INCH, onTop, type Place, paragraphOf, plainParagraph } from "./markdownBlocks.ts"
 
 export interface DocxContent {
   readonly markdown?: string | undefined
@@ -21,8 +23,6 @@ export interface NewDocument {
   readonly warnings: readonly string[]
 }
 
-const HALF_INCH = 720
-
 /** A new Word file, in which headings, lists, tables and links are Word's own. */
 export async function writeDocx(content: DocxContent, readPicture: ReadPicture): Promise<NewDocument> {
   const { creator = "Pelmora" } = content
@@ -32,14 +32,27 @@ export async function writeDocx(content: DocxContent, readPicture: ReadPicture):
   const blocks = withoutTitle(readMarkdown(markdown), title)
   const isMostText = isMostlyRightToLeft(title + markdown)
   const numberings: INumberingOptions["config"][number][] = []
-  const warnings: string[] = []
+  const lastLists: { reference: string; next: number }[] = []
+  const warnings = formulaWarnings(markdown)
+  const tags = new Set<string>()
+  const footnotes = new Footnotes(blocks)
   const place: Place = {
     depth: 0,
     isRightToLeft: (text) => isRightToLeft(text, isMostText),
-    numberList: (level, start) => {
-      const reference = `list-${numberings.length + 1}`
+    numberList: (level, start, length) => {
+      const last = lastLists[level]
+      // A list that was interrupted goes on, so that its numbers stay right when somebody adds an item.
+      const goesOn = start > 1 && last?.next === start
+      const reference = goesOn ? last.reference : `list-${numberings.length + 1}`
+      lastLists[level] = { reference, next: start + length }
+      if (goesOn) return reference
       numberings.push({ reference, levels: numberingLevels.with(level, { ...numberingLevels[level]!, start }) })
       return reference
+    },
+    refer: (id) => footnotes.refer(id),
+    leaveOut: (html) => {
+      for (const [tag, name] of html.matchAll(/<([a-z]\w*)[^>]*>/gi))
+        if (!/^<(?:br|div|p|span)\s*\/?>$/i.test(tag)) tags.add(`<${name}>`)
     },
     pictureAt: (path) =>
       loadPicture(path, readTypedPath(readPicture)).catch((error) => {
@@ -51,6 +64,13 @@ export async function writeDocx(content: DocxContent, readPicture: ReadPicture):
   if (title) body.unshift(plainParagraph(title, onTop(place), { style: "Title" }))
   if (body.length === 0) body.push(new Paragraph({}))
 
+  // Word has no notes on notes.
+  const inNote = { ...place, refer: () => undefined }
+  const blank: Token = { type: "text", raw: " ", text: " " }
+  const notes = await Promise.all(footnotes.used.map((tokens) => paragraphOf([blank, ...tokens], inNote, {})))
+  for (const id of footnotes.unused) warnings.push(`the footnote [^${id}] was left out, since no text refers to it`)
+  if (tags.size > 0) warnings.push(`of this HTML only the words were written: ${[...tags].join(", ")}`)
+
   const document = new Document({
     creator,
     lastModifiedBy: creator,
@@ -58,6 +78,7 @@ export async function writeDocx(content: DocxContent, readPicture: ReadPicture):
     ...(subject && { subject }),
     styles: looks,
     numbering: { config: numberings },
+    footnotes: Object.fromEntries(notes.map((note, index) => [index + 1, { children: [note] }])),
     sections: [{ children: body }],
   })
   return { file: await Packer.toBuffer(document), warnings }
@@ -89,7 +110,7 @@ const numberingLevels = [
 
 function readMarkdown(markdown: string): Token[] {
   try {
-    return new Marked(MARKDOWN_PREVIEW_OPTIONS).lexer(stripInvalidXmlChars(markdown))
+    return new Marked(MARKDOWN_PREVIEW_OPTIONS, footnoteSyntax).lexer(stripInvalidXmlChars(markdown))
   } catch {
     return []
   }

@@ -14,3 +14,14 @@ export function sheetName(name: string | undefined, index: number, used: Set<str
   used.add(unique.toLowerCase())
   return unique
 }
+
+/** A formula that points at sheets by names that these could not keep. `names` has the new ones by the lower-cased old ones. */
+export function withSheetNames(formula: string, names: ReadonlyMap<string, string>): string {
+  return formula.replace(
+    /"[^"]*"|'((?:[^']|'')+)'!|(?<![\p{L}\p{N}_.'\]])([\p{L}_][\p{L}\p{N}_.]*)!/gu,
+    (found, quoted?: string, plain?: string) => {
+      const name = names.get((quoted?.replaceAll("''", "'") ?? plain ?? "").toLowerCase())
+      return name ? `'${name.replaceAll("'", "''")}'!` : found
+    },
+  )
+}

@@ -36,6 +36,13 @@ test.each<[name: string, value: unknown, cell: string]>([
   assert.include(xml, `<row r="2">${cell}</row>`)
 })
 
+test("formulas follow a sheet whose name can't stay", () => {
+  const formula = `=SUM('Köln/Bonn'!A2:A3)+Data!A1+'Ann''s*'!B2&"'Köln/Bonn'!"`
+  const sheets = [{ rows: [["x", formula]] }, { name: "Köln/Bonn" }, { name: "Data" }, { name: "Ann's*" }]
+  const xml = partOf(writeXlsx(sheets).file, "xl/worksheets/sheet1.xml")
+  assert.include(xml, `<f>SUM('Köln Bonn'!A2:A3)+Data!A1+'Ann''s'!B2&amp;"'Köln/Bonn'!"</f>`)
+})
+
 test("a sheet has a header that stays in view, filters, and columns as wide as their texts", () => {
   const xml = sheetOf({
     rows: [

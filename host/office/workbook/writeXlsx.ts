@@ -1,8 +1,9 @@
 import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
 import { pack, writeZip } from "../zip.ts"
+import { isFormula } from "./formula.ts"
 import { DECLARATION, OFFICE_RELATIONSHIPS, part } from "./part.ts"
 import { cellText, dateCellOf, MAX_CELL_TEXT, rowsOf, type SheetSpec, sheetXml } from "./sheet.ts"
-import { sheetName } from "./sheetName.ts"
+import { sheetName, withSheetNames } from "./sheetName.ts"
 import { buildStyles } from "./styles.ts"
 
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006"
@@ -17,7 +18,8 @@ export interface NewWorkbook {
 export function writeXlsx(sheets: readonly SheetSpec[], creator = "Pelmora"): NewWorkbook {
   if (!Array.isArray(sheets) || sheets.length === 0) throw new Error("write_xlsx needs at least one sheet in `sheets`.")
   const used = new Set<string>()
-  const tabs = sheets.map((sheet, index) => ({ ...sheet, name: sheetName(sheet?.name, index, used) }))
+  const named = sheets.map((sheet, index) => ({ ...sheet, name: sheetName(sheet?.name, index, used) }))
+  const tabs = followNames(sheets, named)
   const styles = buildStyles(formatsOf(tabs))
   const parts: readonly (readonly [name: string, xml: string])[] = [
     ["[Content_Types].xml", contentTypes(tabs.length)],
@@ -30,6 +32,19 @@ export function writeXlsx(sheets: readonly SheetSpec[], creator = "Pelmora"): Ne
   ]
   const file = writeZip(parts.map(([name, xml]) => pack(name, Buffer.from(xml))))
   return { file, warnings: tabs.flatMap(cutTexts) }
+}
+
+function followNames(given: readonly SheetSpec[], named: readonly SheetSpec[]): readonly SheetSpec[] {
+  const names = new Map<string, string>()
+  for (const [index, sheet] of given.entries()) {
+    const former = sheet?.name?.toLowerCase()
+    if (former && !names.has(former)) names.set(former, named[index]!.name!)
+  }
+  for (const [former, name] of names) if (former === name.toLowerCase()) names.delete(former)
+  if (names.size === 0) return named
+  const follow = (value: unknown) =>
+    typeof value === "string" && isFormula(value) ? withSheetNames(value, names) : value
+  return named.map((sheet) => ({ ...sheet, rows: rowsOf(sheet).map((row) => row.map(follow)) }))
 }
 
 /** Those of all columns, then those of the date cells, in their order. */

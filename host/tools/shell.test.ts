@@ -120,6 +120,14 @@ test("a background command that fails at once says so", () =>
     assert.deepInclude(answer, { output: "no\nway\n", exit_code: 2 })
   }))
 
+test.each([
+  ["git rebase --continue", "true"],
+  ["git -c core.editor='sed -i s/pick/drop/' rebase -i HEAD~2", "vim"],
+  ["GIT_EDITOR=./edit.sh git commit", "vim"],
+])("nobody waits for an editor that nobody sees: %s", (command, editor) =>
+  assert.equal(commandEnvironment(command, "/bin", { GIT_EDITOR: "vim" }).GIT_EDITOR, editor),
+)
+
 describe("saved keys", () => {
   afterEach(() => setEnvKeyProvider(undefined))
 

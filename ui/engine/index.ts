@@ -1,5 +1,7 @@
+import { isDemoMode } from "../account/callServer.ts"
 import { getBridge } from "../bridge.ts"
 import { provideServices } from "../state/services.ts"
+import { useAppStore } from "../state/store.ts"
 import { registerTurnDriver } from "../state/turnDrivers.ts"
 import { stopAllSubAgents } from "./agents/stopAllSubAgents.ts"
 import { copyTranscripts } from "./history/copyTranscripts.ts"
@@ -10,8 +12,9 @@ import { copyTranscripts } from "./history/copyTranscripts.ts"
  */
 export function startEngine(): void {
   registerTurnDriver("pmr", async (turn) => {
-    // Outside the application no model can be reached.
-    if (!getBridge()) return (await import("./preview/playDemoReply.ts")).playDemoReply(turn)
+    // Outside the application no model can be reached, and the demo has none but the user's own.
+    const canAsk = getBridge() && (!isDemoMode() || useAppStore.getState().providerGroups.length > 0)
+    if (!canAsk) return (await import("./preview/playDemoReply.ts")).playDemoReply(turn)
     return (await import("./turn/runEngineTurn.ts")).runEngineTurn(turn)
   })
   provideServices({

@@ -11,7 +11,8 @@ const problems = { auth: "needs to reconnect", version: "is out of date", info: 
 /** A command-line agent could not answer; says why, and how it can. */
 export function CliErrorCard({ chatId, message, segment, enabled }: CardProps<"cli_error">) {
   const { engine, mode, resolved } = segment
-  const { recoverCli, retryCliTurn } = useAppStore.getState()
+  const { openConnectSettings, recoverCli, retryCliTurn } = useAppStore.getState()
+  const isMissing = useAppStore(({ cliSetup }) => cliSetup[engine]?.loaded === true && !cliSetup[engine].installed)
   const isConnecting = useAppStore((state) => state.cliSetup[engine]?.phase === "connecting")
   if (resolved) return <p className="told gone">Reconnected — retrying your message…</p>
   const repair = () => (mode === "info" ? retryCliTurn : recoverCli)(chatId, message.id)
@@ -27,7 +28,10 @@ export function CliErrorCard({ chatId, message, segment, enabled }: CardProps<"c
         enabled && (
           <footer>
             <i className="grow" />
-            <Button onClick={repair}>{{ auth: "Reconnect", version: "Update now", info: "Retry" }[mode]}</Button>
+            <Button {...(isMissing && { variant: "ghost" })} onClick={repair}>
+              {{ auth: "Reconnect", version: "Update now", info: "Retry" }[mode]}
+            </Button>
+            {isMissing && <Button onClick={() => openConnectSettings(engine)}>Set up</Button>}
           </footer>
         )
       )}

@@ -58,7 +58,9 @@ function optionsOf(id: string, chat: Chat | undefined) {
 function CliModelPicker({ chat, engine }: { chat: Options; engine: CliEngineId }) {
   const { models } = CLI_ENGINES[engine]
   const chosen = models.find(({ id }) => id === (chat.claudeModel ?? null))
-  const name = chosen?.name ?? chat.claudeModel ?? ""
+  // The second one of a name is told by its hint.
+  const isSecond = models.find(({ name }) => name === chosen?.name) !== chosen
+  const name = chosen ? [chosen.name, isSecond && chosen.hint].filter(Boolean).join(" · ") : (chat.claudeModel ?? "")
   const hintOf = ({ name, hint, unavailable }: CliModelRow) => (unavailable ? `${name} isn't available yet` : hint)
   return (
     <PickerButton

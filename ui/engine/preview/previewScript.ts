@@ -27,7 +27,7 @@ export function previewScript(text: string): readonly PreviewStep[] {
 }
 
 const ending =
-  "\n\nThis is a preview: the page runs on its own here, without the application that reaches your files, the web and the models."
+  "\n\nThis is a preview: the answers are written in advance, and nothing reaches your files, the web or a model."
 
 const scripts: Readonly<Record<Topic, readonly PreviewStep[]>> = {
   visual: [

@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from "react"
 import { useAnsweringModelName } from "../../chat/cards/useModelName.ts"
 import { ArtifactPanel, MessageList } from "../../chat/index.ts"
 import { useSharedChatSync } from "../../collab/chat/useSharedChatSync.ts"
+import { CLI_ENGINES } from "../../models/engines.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { views } from "../../shell/views.ts"
 import { isOwnCopyOf } from "../../state/ownCopy.ts"
@@ -85,11 +86,11 @@ function ChatHead({ chatId, onMore }: { chatId: string; onMore: () => void }) {
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
   const isShared = useAppStore(({ chats, account }) => sharedDocOf(chats[chatId], account) !== undefined)
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
-  const modelName = useAnsweringModelName(useAppStore((state) => state.chats[chatId]?.model))
+  const answerer = useAnswerer(chatId)
   return (
     <MobileHeader
       title={title}
-      sub={isAnswering ? "Working…" : modelName}
+      sub={isAnswering ? "Working…" : answerer.name}
       onBack={pop}
       actions={
         <>
@@ -107,6 +108,13 @@ function ChatHead({ chatId, onMore }: { chatId: string; onMore: () => void }) {
   )
 }
 
+/** The chat's model, or the command-line agent that answers in its place. */
+function useAnswerer(chatId: string): { readonly name: string; readonly isAgent: boolean } {
+  const engine = useAppStore((state) => state.chats[chatId]?.engine)
+  const modelName = useAnsweringModelName(useAppStore((state) => state.chats[chatId]?.model))
+  return engine ? { name: CLI_ENGINES[engine].name, isAgent: true } : { name: modelName, isAgent: false }
+}
+
 interface ChatActionsProps {
   chatId: string
   open: boolean
@@ -118,9 +126,9 @@ function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
   const title = useAppStore((state) => state.chats[chatId]?.title ?? "")
   const isShared = useAppStore(({ chats, account }) => sharedDocOf(chats[chatId], account) !== undefined)
   const canShare = useAppStore(({ chats }) => !chats[chatId]?.isAssistant && !chats[chatId]?.libraryDocId)
-  const modelName = useAnsweringModelName(useAppStore((state) => state.chats[chatId]?.model))
+  const { name, isAgent } = useAnswerer(chatId)
   const actions: readonly (SheetAction | false)[] = [
-    { label: `Model — ${modelName}`, icon: <Cpu className="i i20" />, onClick: () => onChoose("model") },
+    !isAgent && { label: `Model — ${name}`, icon: <Cpu className="i i20" />, onClick: () => onChoose("model") },
     { label: "Rename", icon: <Pencil className="i i20" />, onClick: () => onChoose("rename") },
     canShare && {
       label: isShared ? "Manage sharing" : "Share this chat",

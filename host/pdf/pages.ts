@@ -7,8 +7,9 @@ import { loadPdfium } from "./pdfium.ts"
 import { loadPdfjs, openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
 import { type Engine, engineOf } from "./text/engine.ts"
+import { readableText } from "./text/readableText.ts"
 import { seenRuns } from "./text/replacedText.ts"
-import { readableText, runsOf } from "./text/textLayer.ts"
+import { runsOf } from "./text/textLayer.ts"
 
 // What the PDF worker does with pages. Files come as descriptors.
 
@@ -18,8 +19,12 @@ export interface PageText {
   readonly text: string
 }
 
-/** The texts of the pages that are asked for, and how many pages there are. */
-export async function readPages(file: number, spec?: string): Promise<{ count: number; pages: PageText[] }> {
+/** The texts of the pages that are asked for, and how many pages there are. `joinsLines` puts paragraphs together. */
+export async function readPages(
+  file: number,
+  spec?: string,
+  joinsLines = false,
+): Promise<{ count: number; pages: PageText[] }> {
   const { normalizeUnicode } = await loadPdfjs()
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
@@ -29,8 +34,8 @@ export async function readPages(file: number, spec?: string): Promise<{ count: n
         // New words count the characters of the text that they stand in, as it is in the file.
         disableNormalization: true,
       })
-      const text = normalizeUnicode(readableText(seenRuns(runsOf(await content))))
-      return { page, text: text.replace(/[^\S\n]+$/gm, "").trim() }
+      const text = readableText(seenRuns(runsOf(await content)), joinsLines)
+      return { page, text: normalizeUnicode(text).trim() }
     })
     return { count: document.numPages, pages }
   } finally {

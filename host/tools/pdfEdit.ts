@@ -84,7 +84,12 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
           return pages.map(({ text }) => text.replaceAll("\n", " ")).join("\n")
         })
         // Some models name the position of inserted pages after what it is.
-        const read = meant.map((edit) => ({ ...edit, at: edit.at ?? (edit as { at_page?: unknown }).at_page }))
+        const read = meant.map((edit) => ({
+          ...edit,
+          at: edit.at ?? (edit as { at_page?: unknown }).at_page,
+          // read_pdf writes so what is raised or lowered.
+          ...(edit.find && { find: edit.find.replace(/<\/?su[pb]>/g, "") }),
+        }))
         for (const { from } of read) if (from) await others.open(folder, from)
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))

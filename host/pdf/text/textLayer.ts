@@ -1,6 +1,5 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import type { TextContent, TextItem, TextMarkedContent } from "pdfjs-dist/types/src/display/api"
-import { FROM_THE_RIGHT } from "../../../common/textDirection.ts"
 import { type FoldedText, foldText } from "./foldText.ts"
 import { turn } from "./point.ts"
 import { placeInMark, type ReplacedPlace } from "./replacementMark.ts"
@@ -60,6 +59,7 @@ export function runsOf(content: TextContent): PdfTextRun[] {
       angle: directionOf(a ?? 1, b ?? 0),
       endsLine: item.hasEOL,
       ...(content.styles[item.fontName]?.fontFamily === "serif" && { isSerif: true }),
+      ...(content.styles[item.fontName]?.fontFamily === "monospace" && { isMonospaced: true }),
     })
   }
   return runs
@@ -83,19 +83,6 @@ function downwards({ str, transform, height, hasEOL }: TextItem, size: number): 
 /** Tiny slants come from rounding. */
 function directionOf(a: number, b: number): number {
   return a > 0 && Math.abs(b) < a / 1000 ? 0 : Math.atan2(b, a)
-}
-
-/** The runs as they are read: what stands apart is parted by a blank. */
-export function readableText(runs: readonly PdfTextRun[]): string {
-  const successors = touchingRuns(runs)
-  return runs
-    .map(({ str, endsLine }, index) => {
-      if (endsLine) return `${str}\n`
-      const next = runs[index + 1]?.str ?? ""
-      const isWhole = successors.get(index) === index + 1 || FROM_THE_RIGHT.test(str + next)
-      return isWhole || !/\S$/.test(str) || !/^\S/.test(next) ? str : `${str} `
-    })
-    .join("")
 }
 
 export function layerOf(runs: readonly PdfTextRun[] | undefined): PageTextLayer {

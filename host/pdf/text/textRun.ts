@@ -15,6 +15,8 @@ export interface PdfTextRun {
   readonly angle: number
   readonly endsLine: boolean
   readonly isSerif?: boolean
+  /** All its letters are equally wide. */
+  readonly isMonospaced?: boolean
   /** For new words that are drawn over old ones. */
   readonly replaces?: ReplacedPlace
   /** Some of its words have been replaced, and are drawn after all others. */

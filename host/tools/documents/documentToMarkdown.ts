@@ -86,7 +86,7 @@ export function unreadPages(markdown: string): string {
 }
 
 async function pdfToMarkdown(file: FileHandle, converters: Converters): Promise<string> {
-  const { pages } = await converters.pdf.call("readPages", [file.fd])
+  const { pages } = await converters.pdf.call("readPages", [file.fd, undefined, true])
   const parts: string[] = []
   for (const { page, text } of pages) {
     const found =

@@ -1,0 +1,108 @@
+import { assert, test } from "vitest"
+import { readableText } from "./readableText.ts"
+import type { PdfTextRun } from "./textRun.ts"
+
+type Piece = readonly [x: number, text: string, more?: Partial<PdfTextRun>]
+
+/** Lines of runs in letters of size 10, about half as wide, one line below the other. */
+const page = (...lines: readonly (readonly Piece[])[]): PdfTextRun[] =>
+  lines.flatMap((pieces, line) =>
+    pieces.map(([x, str, more], index) => {
+      const endsLine = index === pieces.length - 1
+      return { str, x, y: 700 - 12 * line, w: str.length * 5, size: 10, angle: 0, endsLine, ...more }
+    }),
+  )
+const raised = { y: 704, size: 6, w: 3 }
+
+const cases: [string, PdfTextRun[], string][] = [
+  ["one blank between words", page([[0, "aus   wichtigem  Grund "]]), "aus wichtigem Grund"],
+  ["code keeps its blanks", page([[0, "  if x   y", { isMonospaced: true }]]), "  if x   y"],
+  [
+    "footnotes and powers are raised",
+    page([
+      [0, "paid 4.2"],
+      [40, "3", raised],
+      [43, " million, 10"],
+      [103, "2", raised],
+      [106, "4", { ...raised }],
+    ]),
+    "paid 4.2<sup>3</sup> million, 10<sup>24</sup>",
+  ],
+  [
+    "figures stay in their columns where cells are empty",
+    page(
+      [
+        [0, "Drug"],
+        [60, "1 mg"],
+        [120, "5 mg"],
+        [180, "10 mg"],
+      ],
+      [
+        [0, "Alpha"],
+        [60, "19.8"],
+        [180, "74.9"],
+      ],
+      [
+        [0, "New York"],
+        [120, "3"],
+      ],
+    ),
+    "Drug | 1 mg | 5 mg | 10 mg\nAlpha | 19.8 |  | 74.9\nNew York |  | 3 |",
+  ],
+  [
+    "a heading on the left of its figures is theirs",
+    page(
+      [
+        [0, "Item"],
+        [50, "May"],
+        [120, "June"],
+      ],
+      [
+        [0, "a"],
+        [95, "10"],
+        [165, "7"],
+      ],
+      [
+        [0, "b"],
+        [165, "8"],
+      ],
+    ),
+    "Item | May | June\na | 10 | 7\nb |  | 8",
+  ],
+  [
+    "full tables have no marks",
+    page(
+      [
+        [0, "Name"],
+        [60, "City"],
+      ],
+      [
+        [0, "Ann"],
+        [60, "Rome"],
+      ],
+    ),
+    "Name City\nAnn Rome",
+  ],
+  [
+    "loosely set lines are no table",
+    page(
+      [
+        [0, "zu"],
+        [30, "kündigen"],
+        [85, "wenn"],
+      ],
+      [
+        [0, "Mietverhältnis"],
+        [85, "Frist"],
+      ],
+    ),
+    "zu kündigen wenn\nMietverhältnis Frist",
+  ],
+]
+test.each(cases)("%s", (_, runs, text) => assert.equal(readableText(runs), text))
+
+test("the lines of a paragraph are put together, and words that were divided", () => {
+  const lines = ["Der Vertrag endet mit der Kündi-", "gung aus wichtigem Grund, oder", "er läuft aus.", "Neuer Absatz."]
+  const text = readableText(page(...lines.map((line): Piece[] => [[0, line]])), true)
+  assert.equal(text, "Der Vertrag endet mit der Kündigung aus wichtigem Grund, oder er läuft aus.\nNeuer Absatz.")
+})

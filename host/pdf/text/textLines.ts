@@ -1,0 +1,155 @@
+import { FROM_THE_RIGHT } from "../../../common/textDirection.ts"
+import { turn } from "./point.ts"
+import type { PdfTextRun } from "./textRun.ts"
+import { touchingRuns } from "./touchingRuns.ts"
+
+/** A line of a page as it is read. Its places are in the space of the text, in which it is upright. */
+export interface TextLine {
+  readonly words: readonly LineWord[]
+  /** Blanks before the first word. */
+  readonly indent: string
+  readonly x0: number
+  readonly x1: number
+  readonly y: number
+  readonly size: number
+  readonly angle: number
+  readonly isMonospaced: boolean
+}
+
+export interface LineWord {
+  readonly text: string
+  readonly x0: number
+  readonly x1: number
+  /** What is read between it and the word before. */
+  readonly gap: string
+  /** It stands further from the word before than the words of a sentence do. */
+  readonly isApart: boolean
+}
+
+/** As a part of the letters' size. A blank is about 0.3 wide. */
+export const APART = 0.45
+
+const POINT = /^[^\p{L}\p{N}\p{P}\p{S}]$|^[•◦▪‣·–*]$|^\(?(?:\d+|\p{L})[.)]$/u
+
+export function linesIn(runs: readonly PdfTextRun[]): TextLine[] {
+  const successors = touchingRuns(runs)
+  const marked = withMarks(runs)
+  const lines: TextLine[] = []
+  let first = 0
+  for (const [index, { endsLine }] of runs.entries()) {
+    if (!endsLine && index < runs.length - 1) continue
+    const line = lineOf(runs, marked, successors, first, index)
+    if (line) lines.push(line)
+    first = index + 1
+  }
+  return lines
+}
+
+function lineOf(
+  runs: readonly PdfTextRun[],
+  marked: readonly string[],
+  successors: ReadonlyMap<number, number>,
+  first: number,
+  last: number,
+): TextLine | undefined {
+  const words: LineWord[] = []
+  let indent = ""
+  let blanks = ""
+  for (let index = first; index <= last; index++) {
+    const run = runs[index]!
+    const { x } = turn(run, -run.angle)
+    const whole = widthOf(run.str) || 1
+    let passed = 0
+    const own = words.length
+    for (const piece of run.str.split(/(\s+)/)) {
+      const start = x + (run.w * passed) / whole
+      passed += widthOf(piece)
+      if (!piece) continue
+      if (!piece.trim()) {
+        blanks += piece
+        continue
+      }
+      const before = words.at(-1)
+      if (!before) indent = blanks
+      const isPoint = words.length === 1 && POINT.test(before!.text)
+      words.push({
+        text: piece === run.str.trim() ? marked[index] || piece : piece,
+        x0: start,
+        x1: x + (run.w * passed) / whole,
+        // Justified lines have several blanks between their words. In code and the like they mean something.
+        gap: run.isMonospaced && words.length > own ? blanks : blanks && " ",
+        isApart: !!before && passed === widthOf(piece) && !isPoint && start - before.x1 > APART * run.size,
+      })
+      blanks = ""
+    }
+    const next = runs[index + 1]?.str ?? ""
+    const isWhole = successors.get(index) === index + 1 || FROM_THE_RIGHT.test(run.str + next)
+    if (!isWhole && /\S$/.test(run.str) && /^\S/.test(next)) blanks = " "
+  }
+  const [start, end] = [words[0], words.at(-1)]
+  if (!start || !end) return undefined
+  const main = runs.slice(first, last + 1).reduce((one, other) => (other.str.length > one.str.length ? other : one))
+  const { y } = turn(main, -main.angle)
+  return {
+    words,
+    indent,
+    x0: start.x0,
+    x1: end.x1,
+    y,
+    size: main.size,
+    angle: main.angle,
+    isMonospaced: !!main.isMonospaced,
+  }
+}
+
+/** About how wide letters are, as parts of an ordinary one. */
+function widthOf(text: string): number {
+  let width = 0
+  for (const letter of text)
+    width += /[\sfijlrtI.,:;'|!()[\]-]/.test(letter) ? 0.55 : /[mwMW%@—]/.test(letter) ? 1.5 : 1
+  return width
+}
+
+/** Raised and lowered runs, such as powers and the signs of footnotes, with marks for it; "" for all others. */
+function withMarks(runs: readonly PdfTextRun[]): string[] {
+  const marked = runs.map(() => "")
+  const written = [...runs.keys()].filter((index) => runs[index]!.str.trim())
+  const sides: ("sub" | "sup" | undefined)[] = []
+  for (const [at, index] of written.entries()) {
+    const run = runs[index]!
+    const before = written.slice(Math.max(0, at - 4), at).findLastIndex((other) => isLevel(runs[other]!, run))
+    const level = before < 0 ? -1 : Math.max(0, at - 4) + before
+    const beside = [written[at - 1], written[at + 1]]
+    const side =
+      level < 0 ? beside.map((other) => other !== undefined && sideOf(run, runs[other]!)).find(Boolean) : sides[level]
+    sides.push(side || undefined)
+    if (!side) continue
+    const goesOn = level === at - 1
+    const last = written[at - 1]!
+    if (goesOn) marked[last] = marked[last]!.replace(/<\/su[pb]>$/, "")
+    marked[index] = `${goesOn ? "" : `<${side}>`}${run.str.trim()}</${side}>`
+  }
+  return marked
+}
+
+/** Whether both stand on one line in letters of one size. */
+function isLevel(one: PdfTextRun, other: PdfTextRun): boolean {
+  const [first, second] = [turn(one, -one.angle), turn(other, -other.angle)]
+  const isNear = Math.abs(second.x - first.x - one.w) < 3 * one.size
+  return isNear && Math.abs(first.y - second.y) < 0.05 * one.size && Math.abs(one.size - other.size) < 0.05 * one.size
+}
+
+// As parts of the size of the letters beside them. A large initial is far larger than its word.
+const SMALLER = { least: 0.45, most: 0.9 }
+const RAISED = { least: 0.15, most: 0.75 }
+const LOWERED = { least: 0.05, most: 0.4 }
+
+function sideOf(run: PdfTextRun, beside: PdfTextRun): "sup" | "sub" | undefined {
+  const [own, other] = [turn(run, -run.angle), turn(beside, -beside.angle)]
+  const isWithin = (value: number, { least, most }: typeof RAISED) =>
+    value > least * beside.size && value < most * beside.size
+  const gap = Math.max(own.x - other.x - beside.w, other.x - own.x - run.w)
+  if (run.angle !== beside.angle || !isWithin(run.size, SMALLER) || gap > 0.3 * beside.size) return undefined
+  if (isWithin(own.y - other.y, RAISED)) return "sup"
+  return isWithin(other.y - own.y, LOWERED) ? "sub" : undefined
+}

@@ -39,8 +39,11 @@ export interface LibrarySaveMeta {
   readonly cloudId?: string
 }
 
-/** The document whose card picture is wanted: one of the Library, or one that `docHost.put` has registered. */
-export type CardPictureRequest = { readonly force?: boolean } & (
+/**
+ * The document whose card picture is wanted: one of the Library, or one that `docHost.put` has registered. `stored`: only
+ * a picture that is there already.
+ */
+export type CardPictureRequest = { readonly force?: boolean; readonly stored?: boolean } & (
   | { readonly id: string }
   | { readonly memKey: string; readonly stamp?: string }
 )

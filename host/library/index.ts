@@ -135,7 +135,7 @@ async function cardPicture(
 ): Promise<CardPicture> {
   const order = await pictureOrder(store, wanted).catch((error) => ({ error: messageOf(error) }))
   if ("error" in order) return { ok: false, error: order.error }
-  const picture = await libThumbs.ensure({ ...order, force: wanted.force === true })
+  const picture = await libThumbs.ensure({ ...order, force: wanted.force === true, stored: wanted.stored === true })
   if (!picture.ok) return picture
   return { ok: true, url: `pmr-media://thumb/${encodeURIComponent(order.key)}?v=${picture.stamp}` }
 }

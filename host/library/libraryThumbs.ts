@@ -35,6 +35,8 @@ interface PictureOrder {
   /** Changes with the content of the document. */
   readonly stamp?: string | undefined
   readonly force?: boolean | undefined
+  /** Nothing is drawn for it. */
+  readonly stored?: boolean | undefined
 }
 
 type PictureResult =
@@ -69,13 +71,14 @@ export function createLibraryThumbs(hidden: HiddenPages, folder: string): Librar
 
   return {
     async ensure(order) {
-      const { key, url, force } = order
+      const { key, url, force, stored } = order
       if (!isDocumentKey(key)) return { ok: false, error: "Bad thumbnail key." }
       if (!/^pmr-doc:\/\//.test(url)) return { ok: false, error: "Bad document URL." }
       const stamp = safeStamp(order.stamp)
       const file = fileOf(key, stamp)
       if (force) await rm(file, { force: true })
       else if (await exists(file)) return { ok: true, file, stamp }
+      if (stored) return { ok: false, error: "There is no picture yet." }
       let picture = pending.get(file)
       if (!picture) {
         // One document at a time, whoever asks.

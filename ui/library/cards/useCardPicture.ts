@@ -48,14 +48,19 @@ export function useCardPicture(
     let isOld = false
     setIsBusy(true)
     setHasFailed(false)
+    const element = card.current!
     const order = async () => (isOld ? null : takePicture(document, refreshes))
-    void inPictureTurn(card.current!, order).then(async (picture) => {
-      if (isOld) return
-      const next = picture ? { picture } : { page: (await standIn(document)) ?? undefined }
-      if (isOld) return
-      setShown({ ...(next as Partial<CardPicture>), isDone: true })
-      setIsBusy(false)
-    })
+    // One that is there already waits for none that has to be drawn.
+    const stored = refreshes > 0 ? Promise.resolve(null) : storedPicture(localId)
+    void stored
+      .then((picture) => picture ?? inPictureTurn(element, order))
+      .then(async (picture) => {
+        if (isOld) return
+        const next = picture ? { picture } : { page: (await standIn(document)) ?? undefined }
+        if (isOld) return
+        setShown({ ...(next as Partial<CardPicture>), isDone: true })
+        setIsBusy(false)
+      })
     return () => {
       isOld = true
     }
@@ -78,6 +83,12 @@ export function useCardPicture(
 /** Whether the host takes pictures of such a document. */
 export function isPhotographed({ kind, localId }: PicturedDocument): boolean {
   return getBridge()?.library?.thumb !== undefined && (!isFileKind(kind) || localId !== undefined)
+}
+
+async function storedPicture(localId: string | undefined): Promise<string | null> {
+  if (localId === undefined) return null
+  const answer = await quietly(getBridge()?.library?.thumb?.({ id: localId, stored: true }))
+  return answer?.ok ? answer.url : null
 }
 
 async function takePicture(document: PicturedDocument, refreshes: number): Promise<string | null> {

@@ -129,6 +129,17 @@ describe("view_artifact", () => {
     assert.equal(answerOf(await runViewArtifact({ artifact_id: "board v2" }, again, capture)).artifact, "Board v2")
     assert.equal(answerOf(await runViewArtifact({ artifact_id: "board" }, artifacts, capture)).artifact, "Board")
     assert.deepEqual(capture.mock.lastCall?.[0], { kind: "react", source: "x", width: 900, data: { n: 1 } })
+    const saved = {
+      ...artifact,
+      id: "e",
+      title: "Sales",
+      kind: "doc",
+      docKind: "html",
+      docId: "d1",
+      source: "",
+    } as const
+    await runViewArtifact({}, [...artifacts, saved], capture, async (id) => `page of ${id}`)
+    assert.deepEqual(capture.mock.lastCall?.[0], { kind: "html", source: "page of d1", width: 900 })
   })
 
   test.each([

@@ -13,7 +13,7 @@ const MAX_WIDTH = 1600
 
 export const viewArtifactSchema = toolSchema(
   "view_artifact",
-  "See a screenshot of an interactive artifact that you already created in this chat, rendered exactly as the user sees it, to verify the interface and catch layout, spacing, overflow and contrast problems that the automatic render check cannot. Use it when the user asks you to check or verify your work, or after building an interface. It defaults to the chat's most recent artifact. Fix a problem by emitting the full corrected module again.",
+  "See a screenshot of an interactive artifact that you already created in this chat, or of an HTML document that you saved from it, rendered exactly as the user sees it, to verify the interface and catch layout, spacing, overflow and contrast problems that the automatic render check cannot. Use it when the user asks you to check or verify your work, or after building an interface. It defaults to the chat's most recent artifact. Fix a problem by emitting the full corrected module again.",
   {
     artifact_id: text(
       'Which artifact, by id or title; "Board v2" is the second one called "Board". Left out: the most recent one in the chat.',
@@ -23,16 +23,17 @@ export const viewArtifactSchema = toolSchema(
 )
 
 type Capture = (options: ArtifactCaptureOptions) => Promise<BrowserShot>
-type InteractiveArtifact = ChatArtifact & { readonly kind: "react" | "html" }
+type ReadDocument = (docId: string) => Promise<string | null>
 
 /** Whether an artifact can be drawn, and so looked at. */
-export const isInteractive = (artifact: ChatArtifact): artifact is InteractiveArtifact =>
-  (artifact.kind === "react" || artifact.kind === "html") && Boolean(artifact.source)
+export const isInteractive = ({ kind, docKind, source }: ChatArtifact): boolean =>
+  kind === "doc" ? docKind === "html" : Boolean(source)
 
 export async function runViewArtifact(
   args: JsonRecord,
   artifacts: readonly ChatArtifact[],
   capture: Capture | undefined,
+  readDocument?: ReadDocument,
 ): Promise<ToolResult> {
   if (!capture) return toolError("Artifact rendering is only available in the desktop app.")
   const shown = artifacts.filter(isInteractive)
@@ -46,13 +47,19 @@ export async function runViewArtifact(
     return toolError(`No artifact matches "${wanted}". Available: ${available}.`)
   }
 
-  const { title, kind, source, data } = artifact
+  const { title, data } = artifact
+  const kind = artifact.kind === "react" ? "react" : "html"
+  const source = artifact.docId ? await readDocument?.(artifact.docId) : artifact.source
+  if (!source) return toolError(`"${title}" is not in the Library of this computer any more.`)
   const width = Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, Math.round(Number(args.width) || DEFAULT_WIDTH)))
   const captured = await capture({ kind, source, width, ...(data !== undefined && { data }) }).catch(failedCapture)
   if (!captured.ok) return toolError(`Could not render "${title}": ${captured.error || "unknown error"}`)
   const rendered = `${captured.width}×${captured.height}`
   const cut = captured.truncated ? " It is taller than the screenshot, which shows only its upper part." : ""
-  const note = `This is how the user sees it, in a frame of ${captured.width} px that scrolls.${cut} If anything is off, emit the whole corrected module again.`
+  const again = artifact.docId
+    ? "change the file and save it again with its id"
+    : "emit the whole corrected module again"
+  const note = `This is how the user sees it, in a frame of ${captured.width} px that scrolls.${cut} If anything is off, ${again}.`
   const { errors = [] } = captured
   return {
     ok: true,
@@ -74,10 +81,10 @@ const failedCapture = (error: unknown): BrowserShot => ({
 
 /** By its id, by its title, which means the newest, or by the name that the user reads, such as "Board v2". */
 function artifactNamed(
-  artifacts: readonly InteractiveArtifact[],
+  artifacts: readonly ChatArtifact[],
   names: ReadonlyMap<string, string>,
   wanted: string,
-): InteractiveArtifact | undefined {
+): ChatArtifact | undefined {
   const name = wanted.toLowerCase()
   return (
     artifacts.find(({ id }) => id === wanted) ??

@@ -42,7 +42,8 @@ export const pageTools: readonly PageTool[] = [
   uploads,
   {
     schemas: [viewArtifactSchema],
-    run: (_name, args, { artifacts }) => runViewArtifact(args, artifacts(), getBridge()?.captureArtifact),
+    run: (_name, args, { artifacts }) =>
+      runViewArtifact(args, artifacts(), getBridge()?.captureArtifact, getBridge()?.library?.read),
   },
   {
     schemas: [webSearchSchema],

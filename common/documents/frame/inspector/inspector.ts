@@ -6,6 +6,7 @@ import type { InspectCommand } from "../../inspectMessages.ts"
 import { coalesced } from "../coalesced.ts"
 import { keepListening } from "../keepListening.ts"
 import { keepPlace } from "../keepPlace.ts"
+import { writtenMarkup } from "../reachableStart.ts"
 import { hideHighlight, highlight, highlighted } from "./highlight.ts"
 import { findMarksAgain, renderMarks, schedulePosition } from "./marks.ts"
 import { patchPage } from "./morph.ts"
@@ -117,7 +118,7 @@ function pick(event: MouseEvent): void {
     rect: { x, y, w: width, h: height },
     path: cssPath(section),
     label: labelFor(section),
-    html: withoutData(section.outerHTML).slice(0, MAX_HTML_CHARS),
+    html: withoutData(writtenMarkup(section)).slice(0, MAX_HTML_CHARS),
   })
 }
 

@@ -7,7 +7,7 @@ export interface MobileNav {
   /** Leaves the top screen, like the phone's own way back. */
   readonly pop: () => void
   readonly reset: () => void
-  /** What the top screen says to every way back from it. Answers how to end this. */
+  /** What the top screen, or the sheet over it, says to every way back from it. Answers how to end this. */
   readonly askBefore: (mayLeave: () => boolean) => () => void
   readonly depth: number
 }

@@ -26,10 +26,10 @@ export function useScreenStack(tab: string): { readonly top: StackedScreen | und
     latestDepth.current = depth
   }, [depth])
 
-  const mayLeave = useRef<(() => boolean) | undefined>(undefined)
+  const asked = useRef<readonly (() => boolean)[]>([])
   useEffect(() => {
     const goBack = () => {
-      if (latestDepth.current > 0 && mayLeave.current?.() === false) {
+      if (latestDepth.current > 0 && asked.current.at(-1)?.() === false) {
         // The way back has been used up, and the screen stays.
         window.history.pushState(null, "")
       } else setStack((screens) => (screens.length > 0 ? screens.slice(0, -1) : screens))
@@ -49,10 +49,10 @@ export function useScreenStack(tab: string): { readonly top: StackedScreen | und
         if (latestDepth.current > 0) window.history.back()
       },
       reset: () => setStack(NO_SCREENS),
-      askBefore(asked) {
-        mayLeave.current = asked
+      askBefore(mayLeave) {
+        asked.current = [...asked.current, mayLeave]
         return () => {
-          if (mayLeave.current === asked) mayLeave.current = undefined
+          asked.current = asked.current.filter((other) => other !== mayLeave)
         }
       },
     }),

@@ -145,14 +145,6 @@ function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
 function ArtifactSheet({ chatId }: { chatId: string }) {
   const isOpen = useAppStore(({ chats, ui }) => ui.coveredChatId === chatId && Boolean(chats[chatId]?.artifacts.length))
   const { closeArtifacts } = useAppStore.getState()
-  const { askBefore } = useMobileNav()
-  useEffect(() => {
-    if (!isOpen) return
-    return askBefore(() => {
-      closeArtifacts()
-      return false
-    })
-  }, [isOpen, askBefore, closeArtifacts])
   return (
     <BottomSheet open={isOpen} onClose={closeArtifacts} full title="Artifacts">
       <button type="button" className="back-to-chat" onClick={closeArtifacts}>

@@ -1,9 +1,10 @@
 import { m, type PanInfo, useDragControls } from "framer-motion"
-import { type ReactNode, useRef } from "react"
+import { type ReactNode, useEffect, useRef } from "react"
 import { createPortal } from "react-dom"
 import { moveFocusInside, useFocusInside } from "../../kit/focus.ts"
 import { cx, PANEL_EASE, useEscape } from "../../kit/index.ts"
 import { ownPresses } from "../../kit/layer.ts"
+import { useMobileNav } from "../mobileNav.ts"
 
 interface BottomSheetProps {
   open: boolean
@@ -22,12 +23,30 @@ export function BottomSheet({ open, ...rest }: BottomSheetProps) {
   return open && createPortal(<OpenSheet {...rest} />, document.body)
 }
 
+/** The phone's own way back closes the sheet, and leaves the screen below it. */
+function useWayBack(onClose: () => void): void {
+  const { askBefore } = useMobileNav()
+  const latest = useRef(onClose)
+  useEffect(() => {
+    latest.current = onClose
+  })
+  useEffect(
+    () =>
+      askBefore(() => {
+        latest.current()
+        return false
+      }),
+    [askBefore],
+  )
+}
+
 function OpenSheet({ onClose, children, full = false, title }: Omit<BottomSheetProps, "open">) {
   const sheet = useRef<HTMLDivElement>(null)
   const drag = useDragControls()
   // A long press opens a sheet under the finger, and lifting the finger then clicks on whatever lies there now.
   const wasPressed = useRef(false)
   useEscape(true, onClose)
+  useWayBack(onClose)
   useFocusInside(sheet, true, "dialog")
   const settle = (_event: unknown, { offset, velocity }: PanInfo) => {
     if (offset.y > CLOSES_AFTER_PX || velocity.y > CLOSES_AT_PX_PER_SECOND) onClose()

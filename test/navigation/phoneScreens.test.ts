@@ -109,7 +109,11 @@ test("a run's wide output scrolls inside itself", async () => {
 })
 
 test("a link in a document opens outside, a PDF is not shown as its bytes, and then one signs out", async () => {
-  const page = '<a href="https://example.org/fair" style="position: fixed; inset: 0">Fair</a>'
+  // Where it has no origin, a look at its storage must not end its script.
+  const page = `<body><script>
+    localStorage.seen = Number(localStorage.getItem("seen")) + 1
+    document.body.innerHTML = '<a href="https://example.org/fair" style="position: fixed; inset: 0">Fair ' + localStorage.seen
+  </script>`
   await app.page(`${store}.createCloudDocument("Links", "html", ${JSON.stringify(page)})`)
   await app.page(`${store}.createCloudDocument("Scan", "pdf", "data:application/pdf;base64,JVBERi0x")`)
   await openTab("Library")

@@ -70,12 +70,12 @@ export async function runWorkflowLocally(
   let file: string | undefined
   try {
     for (const step of workflow.steps) {
-      if (context.isAborted()) throw new Error("Aborted.")
       const output = await runStep(step, { input, previous, variables }, context)
+      // What a stopped step has got to is no result, and must not replace an earlier, whole one.
+      if (context.isAborted()) throw new Error("Aborted.")
       let written: string | undefined
       if (step.outputVar) variables[step.outputVar] = output
-      // What a stopped step has got to must not replace an earlier, whole result.
-      if (step.outputFile && context.folder && !context.isAborted()) {
+      if (step.outputFile && context.folder) {
         await writeWorkflowOutput(step.outputFile, output, context)
         written = step.outputFile
       }

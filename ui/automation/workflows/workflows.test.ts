@@ -66,7 +66,8 @@ test("a run that fails or is stopped keeps the last finished output", async () =
   assert.match(refused.result.error!, /permission mode: writing out\.md/)
   const stopped = await run(chain, [{ text: "facts" }], { stopAfter: 1 })
   assert.include(stopped.result, { ok: false, error: "Aborted." })
-  assert.isEmpty((await run(chain, [{ text: "facts" }, { text: "rep" }], { stopAfter: 2 })).files)
+  const late = await run(chain, [{ text: "facts" }, { text: "rep" }], { stopAfter: 2 })
+  assert.deepEqual([late.files, late.result], [{}, { ok: false, output: "facts", error: "Aborted." }])
   assert.include((await run([], [])).result, { ok: false, error: "Workflow has no blocks." })
 })
 

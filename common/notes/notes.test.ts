@@ -28,7 +28,8 @@ for (const [requested, stored] of names) {
 }
 
 test("links are listed once, in the form written first", () => {
-  const text = "See [[Acme]], [[ acme |the client]] and [[Beta#Terms]]; [[ ]] is none, nor `[[ -f x ]]`."
+  const text =
+    "See [[Acme]], [[ acme |the client]] and [[Beta#Terms]]; [[ ]] is none, nor `[[ -f x ]]` or ![[a.PNG|300]]."
   assert.deepEqual(extractWikiLinks(text), ["Acme", "Beta"])
   assert.deepEqual(extractWikiLinks(`${"[".repeat(100_000)}] ${text}`), ["Acme", "Beta"])
 })

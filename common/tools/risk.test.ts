@@ -185,5 +185,7 @@ test.each([
   ["Ctrl+Enter", true],
   ["Enter", false],
   ["Sender name", false],
+  ["Search the archive", false],
+  ["Archive the page", true],
   ["Next page", false],
 ])("the control %s is risky: %s", (control, risky) => expect(isRiskyControl(control)).toBe(risky))

@@ -1,9 +1,9 @@
 import { asText, type JsonRecord } from "../json.ts"
 import { inItsLines, inOneLine } from "./visibleText.ts"
 
-/** Words of a control that sends something away or takes something away. */
+/** Words of a control that sends something away or takes something away. "The archive" is a place to look in. */
 export const DANGEROUS =
-  /\b(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)\b/i
+  /\b(?<!\b(?:the|an|our) (?=archive))(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)\b/i
 
 // The second one is the key that sends in most programs.
 const riskyActionPatterns: readonly RegExp[] = [DANGEROUS, /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i]

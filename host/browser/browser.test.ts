@@ -326,6 +326,9 @@ test("reads and scrolls all of a page with several stories", async () => {
 test("reads what a web component shows, and no scripts", async () => {
   await open("/component")
   assert.equal((await ask("read", "chat")).content, "Prices\n\nTea is cheap, given.")
+  await open("/prices")
+  const list = "All that we have on our shelves today\n\na  b\n\nGreen tea\t3.50"
+  assert.equal((await ask("read", "chat")).content, list)
 })
 
 test("a page starts no other program, and goes on taking clicks", async () => {

@@ -115,6 +115,17 @@ const COMPONENT = `<!doctype html><title>Parts</title><my-app><b>given</b></my-a
   })
 </script>`
 
+/** A list of which a web component holds only the prices. */
+const PRICES = `<!doctype html><title>Prices</title>
+<h1>All that we have on our shelves today</h1><pre>a  b</pre><table><tr><td>Green tea<td><my-price></my-price></table><script>
+  customElements.define("my-price", class extends HTMLElement {
+    constructor() {
+      super()
+      this.attachShadow({ mode: "open" }).innerHTML = "<b>3.50</b>"
+    }
+  })
+</script>`
+
 /** A front page, whose stories scroll by themselves. */
 const NEWS = `<!doctype html><title>News</title>${STYLE}
 <style>html, body { height: 100%; margin: 0; overflow: hidden } #all { height: 100%; overflow-y: auto } article { height: 900px }</style>
@@ -162,6 +173,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
     if (url === "/news") return send(200, { "Content-Type": "text/html" }, NEWS)
+    if (url === "/prices") return send(200, { "Content-Type": "text/html" }, PRICES)
     if (url === "/story") return send(200, { "Content-Type": "text/html" }, STORY)
     if (url === "/nothing") return send(204, {})
     if (url === "/broken") return send(500, {})

@@ -5,6 +5,7 @@ const notes: readonly [text: string, links: string][] = [
   ["See [[Acme Corp|the client]].", "See [the client](#wikilink:Acme%20Corp)."],
   ["[[ Plan #Q3]]", "[Plan](#wikilink:Plan)"],
   ["| [[Anvils\\|the heavy ones]] |", "| [the heavy ones](#wikilink:Anvils) |"],
+  ["![[old harbour.png|300]]", "![old harbour.png](old%20harbour.png)"],
   ["[[Budget (2025)]]", "[Budget (2025)](#wikilink:Budget%20%282025%29)"],
   ["`[[a]]` [[b]] ```\n[[c]]\n``` [[d]]", "`[[a]]` [b](#wikilink:b) ```\n[[c]]\n``` [d](#wikilink:d)"],
   ["```\n[[open]]", "```\n[[open]]"],

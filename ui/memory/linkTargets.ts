@@ -1,4 +1,4 @@
-import { replaceLinks, WIKILINK_RE } from "../../common/notes/wikilinks.ts"
+import { isPictureTarget, replaceLinks, WIKILINK_RE } from "../../common/notes/wikilinks.ts"
 
 /** The beginning of every address that a wikilink is turned into. */
 export const WIKILINK_HREF_PREFIX = "#wikilink:"
@@ -9,6 +9,8 @@ export const wikilinksToLinks = (text: string): string => replaceLinks(text, WIK
 
 function toLink(link: string, rawTarget = "", _heading?: string, alias?: string): string {
   const target = rawTarget.trim()
+  // With the "!" before it, this is how Markdown shows a picture.
+  if (isPictureTarget(target)) return `[${target}](${encodeTarget(target)})`
   return target
     ? `[${alias?.replace(/^\\?\|/, "").trim() || target}](${WIKILINK_HREF_PREFIX}${encodeTarget(target)})`
     : link

@@ -1,4 +1,4 @@
-import { __label, __vis, CONTROLS, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
+import { __label, __vis, CONTROLS, elementsIn, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
 const DEFAULT_CHARS = 30_000
@@ -32,9 +32,10 @@ function rootOf(selector: string): Element {
 function textOf(root: Element | null): string {
   const element = root ?? document.querySelector("main") ?? onlyArticle() ?? document.body
   if (!element) return ""
-  const [shown, whole] = [shownText(element), textWithin(element)].map((text) => text.replace(/\n{3,}/g, "\n\n").trim())
-  // Where components hold most of it.
-  return whole!.length > 2 * shown!.length ? whole! : shown!
+  const shown = shownText(element)
+  const hasComponents = [element, ...elementsIn(element)].some(({ shadowRoot }) => shadowRoot)
+  const whole = hasComponents ? textWithin(element) : ""
+  return (lettersIn(whole) > lettersIn(shown) ? whole : shown).replace(/\n{3,}/g, "\n\n").trim()
 }
 
 /** Of a front page or a thread no article stands for the whole. Comments on an article may be articles within it. */
@@ -43,17 +44,23 @@ function onlyArticle(): Element | null {
   return others.length > 0 ? null : article
 }
 
+const lettersIn = (text: string) => text.replace(/\s+/g, "").length
+
 /** Also what web components keep to themselves, which no page counts among its text. */
 function textWithin(node: Node): string {
-  if (node instanceof Text) return node.data.replace(/\s+/g, " ")
+  if (node instanceof Text) return isAsWritten(node) ? node.data : node.data.replace(/\s+/g, " ")
   if (!(node instanceof Element) || node.matches("script, style, template, noscript")) return ""
   const { display, visibility } = getComputedStyle(node)
   if (display === "none" || visibility === "hidden") return ""
   const given = node instanceof HTMLSlotElement ? node.assignedNodes() : []
   const parts = given.length > 0 ? given : [...(node.shadowRoot ?? node).childNodes]
   const text = parts.map(textWithin).join("")
+  if (display === "table-cell") return `${text.trim()}\t`
   return display.startsWith("inline") || display === "contents" ? text : `\n${text.trim()}\n`
 }
+
+const isAsWritten = ({ parentElement }: Text) =>
+  parentElement !== null && getComputedStyle(parentElement).whiteSpaceCollapse.startsWith("preserve")
 
 function readLinks(root: ParentNode): PageAnswer {
   const links = new Map<string, { readonly text: string; readonly href: string }>()

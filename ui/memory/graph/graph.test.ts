@@ -60,6 +60,6 @@ test("notes keep their places when others come, go and return", () => {
 test("a graph is fitted into the middle of its area, and not blown up", () => {
   const area = { width: 1000, height: 600 }
   assert.deepEqual(fittedGraph(new Float32Array([100, 100]), [0], area), { zoom: 1.15, x: 385, y: 185 })
-  assert.equal(fittedGraph(new Float32Array([0, 0, 90_000, 0]), [0, 0], area)?.zoom, 0.25)
+  assert.equal(fittedGraph(new Float32Array([0, 0, 90_000, 0]), [0, 0], area)?.zoom, 0.1)
   assert.isNull(fittedGraph(new Float32Array(), [], area))
 })

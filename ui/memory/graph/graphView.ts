@@ -3,7 +3,8 @@ import type { Positions } from "./graphLayout.ts"
 import type { Point } from "./heldPlaces.ts"
 import { graphNodeRadius } from "./linkedNotes.ts"
 
-const GRAPH_MIN_ZOOM = 0.25
+/** At this one some thousands of notes are in view at once. */
+const GRAPH_MIN_ZOOM = 0.1
 const GRAPH_MAX_ZOOM = 2.6
 export const GRAPH_ZOOM = { least: GRAPH_MIN_ZOOM, most: GRAPH_MAX_ZOOM }
 /** From here on notes are drawn as chips with their names. */

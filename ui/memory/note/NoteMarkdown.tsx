@@ -3,10 +3,14 @@ import { foldedName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import { MarkdownView } from "../../chat/markdown/MarkdownView.tsx"
 import { type DrawLink, OwnLinks } from "../../chat/markdown/ownLinks.ts"
+import { PictureFolder } from "../../chat/markdown/pictureFolder.ts"
+import { useAppStore } from "../../state/store.ts"
 import { decodeTarget, WIKILINK_HREF_PREFIX, wikilinksToLinks } from "../linkTargets.ts"
 
 interface NoteMarkdownProps {
   content: string
+  /** Where its pictures lie. */
+  vaultId: string | undefined
   /** The notes of the vault, by their folded names. */
   byName: ReadonlyMap<string, MemoryNote>
   onNavigate: (name: string) => void
@@ -15,7 +19,8 @@ interface NoteMarkdownProps {
 }
 
 /** The text of a note, whose wikilinks lead to the other notes. */
-export function NoteMarkdown({ content, byName, onNavigate, onMissing }: NoteMarkdownProps) {
+export function NoteMarkdown({ content, vaultId, byName, onNavigate, onMissing }: NoteMarkdownProps) {
+  const folder = useAppStore(({ memoryVaults }) => memoryVaults.find(({ id }) => id === vaultId)?.path ?? "")
   const text = useMemo(() => wikilinksToLinks(content), [content])
   const drawLink = useCallback<DrawLink>(
     (address, children) => {
@@ -44,7 +49,9 @@ export function NoteMarkdown({ content, byName, onNavigate, onMissing }: NoteMar
   )
   return (
     <OwnLinks value={drawLink}>
-      <MarkdownView text={text} className="note-text" />
+      <PictureFolder value={folder}>
+        <MarkdownView text={text} className="note-text" />
+      </PictureFolder>
     </OwnLinks>
   )
 }

@@ -155,6 +155,7 @@ function NoteText({ note: { content, tags }, vaultId }: { note: FullNote; vaultI
     <>
       <NoteMarkdown
         content={content.trim() ? content : "*This note is empty — tap Edit to write it.*"}
+        vaultId={vaultId}
         byName={byName}
         onNavigate={(name) => push(`note:${vaultId ?? ""}:${name}`, <MobileNoteScreen name={name} vaultId={vaultId} />)}
         onMissing={(name) =>

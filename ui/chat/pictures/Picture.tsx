@@ -1,3 +1,4 @@
+import "./pictures.css"
 import { useState } from "react"
 import { cx, Modal, useEscape } from "../../kit/index.ts"
 import { usePictureFile } from "./usePictureFile.ts"

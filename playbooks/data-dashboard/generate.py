@@ -642,11 +642,12 @@ def find_totals(columns, rows, notes):
     counted = [column.values for column in columns if column.adds_up()]
     found, start = [], 0
 
-    def sums_up(place, first):
+    def sums_up(place, first, is_mean=False):
         for values in counted:
             parts = [values[one] for one in range(first, place) if one not in found and values[one] is not None]
+            result = math.fsum(parts) / (len(parts) if is_mean and parts else 1)
             # Each part may have been rounded.
-            if values[place] and len(parts) > 1 and math.isclose(values[place], math.fsum(parts), rel_tol=1e-9, abs_tol=0.005 * (len(parts) + 1)):
+            if values[place] and len(parts) > 1 and math.isclose(values[place], result, rel_tol=1e-9, abs_tol=0.005 * (len(parts) + 1)):
                 return True
         return False
 
@@ -657,10 +658,17 @@ def find_totals(columns, rows, notes):
             start = place + 1
     usual = [place for place, column in enumerate(columns) if column.gaps < len(rows) * 0.6]
     last = len(rows) - 1
-    doubtful = [place for place, row in enumerate(rows) if place not in found and (place == last or any(is_gap(row[column]) for column in usual))]
+    is_last_total = (
+        any(isinstance(cell, str) and IS_TOTAL.fullmatch(cell) for cell in rows[last])
+        or any(sums_up(last, first, is_mean) for first in (start, 0) for is_mean in (False, True))
+    )
+    doubtful = [
+        place for place, row in enumerate(rows)
+        if place not in found and (place == last and is_last_total or any(is_gap(row[column]) for column in usual))
+    ]
     if doubtful:
         examples = sample([rows[place] for place in dict.fromkeys([doubtful[-1], *doubtful])])
-        notes.append(f"the last row, and rows with gaps, may sum up others. Take those out that do ({len(doubtful):,}): {examples}")
+        notes.append(f"some rows may sum up others. Take those out that do ({len(doubtful):,}): {examples}")
     return found
 
 
@@ -1112,9 +1120,20 @@ def main():
         for note in column.notes:
             print(f"! {column.name}: {note}")
     page = build(spec, columns)
-    with open(given.out, "w", encoding="utf-8") as file:
+    out = own_page(given.out)
+    if out != given.out:
+        print(f"! {given.out} is a page that this script has not written, so it stays as it is.")
+    with open(out, "w", encoding="utf-8") as file:
         file.write(page)
-    print(f"Wrote {given.out} from {len(rows):,} rows.")
+    print(f"Wrote {out} from {len(rows):,} rows.")
+
+
+def own_page(path):
+    """The path, or a name beside it where somebody else's page has that one."""
+    for number in itertools.count(2):
+        if not os.path.exists(path) or 'id="dashboard-rules"' in read_text(path):
+            return path
+        path = re.sub(r"(?:-\d+)?(\.\w+)?$", rf"-{number}\1", path, count=1)
 
 
 if __name__ == "__main__":

@@ -31,7 +31,7 @@ const operation = record({
   pages: text('Such as "3", "1-5" or "10-". All when left out.'),
   at: either(
     [list(number()), number()],
-    "note, text: [x, y] in points from the bottom left corner. insert_pdf: the position to insert before, from 1.",
+    "note, text: [x, y] in points from the bottom left corner of the page as it is before its rotation, which inspect_pdf tells. insert_pdf: the position to insert before, from 1.",
   ),
   all: flag("Every occurrence of the wording."),
   nth: number("Only that occurrence."),

@@ -294,6 +294,18 @@ test("a stamp stands upright on a turned page", async () => {
   assert.approximately(runs.find(({ str }) => str === "Paid")!.angle, Math.PI / 2, 0.001)
 })
 
+test("a text that would not be on its page is not written, and the check says so", async () => {
+  const source = await plainPdf("A")
+  const { width, height } = (await PDFDocument.load(source)).getPage(0).getSize()
+  const places = [[width + 40, 40], [40, -20], [width - 20, 40], undefined]
+  const edits = places.map((at, index) => ({ op: "text", page: 1, text: `Paid ${"in full".repeat(2)} ${index}`, at }))
+  const { applied, document, check } = await edit(source, ...edits)
+  assert.deepEqual(applied, [...Array(3).fill("no text on page 1, where it has no room"), "text on page 1"])
+  assert.lengthOf(check.warnings!, 3)
+  assert.include(check.warnings![0], `40 from the bottom of the page as it is seen, which is ${width} by ${height}`)
+  assert.deepEqual((await textsOf(document))[0]!.match(/\d$/m), ["3"])
+})
+
 test("pages from elsewhere bring their fields, whatever these are called", async () => {
   const insert = { op: "insert_pdf", from: "other.pdf", pages: "2" }
   const fill = { op: "set_field", field: "other.city", value: "Faro" }

@@ -1,4 +1,4 @@
-import { degrees } from "@cantoo/pdf-lib"
+import { breakTextIntoLines, degrees } from "@cantoo/pdf-lib"
 import { boxAround } from "../appearance.ts"
 import { toColor } from "./colors.ts"
 import { inked, pointOf, viewOf } from "./drawing.ts"
@@ -20,17 +20,28 @@ export const text: Operation = async (editing, edit) => {
   const { width, height, toPage, fromPage } = viewOf(page)
   const place = pointOf(edit.at) ?? toPage({ x: FROM_EDGE, y: height - FROM_EDGE })
   const size = edit.size && edit.size > 0 ? edit.size : 11
-  page.drawText(drawn, {
-    ...place,
-    size,
-    color,
-    font,
-    rotate: degrees(page.getRotation().angle),
-    maxWidth: edit.max_width || width - fromPage(place).x - RIGHT_MARGIN,
-    lineHeight: LINE_HEIGHT * size,
-  })
+  const start = fromPage(place)
+  const maxWidth = edit.max_width || width - start.x - RIGHT_MARGIN
+  const lineHeight = LINE_HEIGHT * size
+  const { angle } = page.getRotation()
+  const widthOf = (line: string) => font.widthOfTextAtSize(line, size)
+  const lines = breakTextIntoLines(drawn, editing.document.defaultWordBreaks, maxWidth, widthOf)
+  const [right, foot] = [start.x + Math.max(...lines.map(widthOf)), start.y - lineHeight * (lines.length - 1)]
+  const seen = `${Math.round(start.x)} points from the left and ${Math.round(start.y)} from the bottom of the page as it is seen, which is ${Math.round(width)} by ${Math.round(height)}`
+  if (start.x < -1 || start.y + size / 2 > height + 1 || right > width + 1 || foot < -1) {
+    editing.textsOutside.push(
+      `"${edit.text.slice(0, 60)}" was not written, since not all of it would be on page ${edit.page}: it would begin ${seen}. Write it with another \`at\`, \`size\` or \`max_width\`.`,
+    )
+    return `no text on page ${edit.page}, where it has no room`
+  }
+  if (angle % 360 !== 0 && edit.at !== undefined)
+    editing.notes.push(
+      `Page ${edit.page} is turned, and \`at\` counts on it as it is unturned: the text begins ${seen}.`,
+    )
+
+  page.drawText(drawn, { ...place, size, color, font, rotate: degrees(angle), maxWidth, lineHeight })
   // It may stand on what was there, from its first line on.
-  const corners = [place, toPage({ x: width, y: 0 }), toPage({ x: fromPage(place).x, y: fromPage(place).y + size })]
+  const corners = [place, toPage({ x: width, y: 0 }), toPage({ x: start.x, y: start.y + size })]
   editing.change(edited, { box: boxAround(corners.flatMap(({ x, y }) => [x, y])), kind: "asked" })
   return `text on page ${edit.page}`
 }

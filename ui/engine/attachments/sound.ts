@@ -1,6 +1,7 @@
 import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
 import type { ModelAudio } from "../../../common/records/chat.ts"
 import { base64ByteLength, dataUrlPayload, mediaDataUrlMime } from "./dataUrls.ts"
+import { mp3Seconds } from "./mp3Seconds.ts"
 import { encodeWavPcm16 } from "./wav.ts"
 
 /** The largest sound file that a model gets. */
@@ -21,7 +22,7 @@ export async function prepareAudioAttachment(
   const bytes = base64ByteLength(data)
   const format = audioFormatOf(mediaDataUrlMime(dataUrl), name)
   if (format && bytes <= MAX_AUDIO_BYTES) {
-    return { data, format, seconds: audioDurationSeconds(bytes, format, base64ToBytes(data.slice(0, 128))), ...source }
+    return { data, format, seconds: oneDecimal(audioDurationSeconds(bytes, format, data)), ...source }
   }
   try {
     const context = createOfflineAudioContext()
@@ -58,10 +59,11 @@ export function audioFormatOf(mime: string, name: string): ModelAudio["format"] 
   return /\.mp3$/i.test(name) ? "mp3" : null
 }
 
-function audioDurationSeconds(bytes: number, format: ModelAudio["format"], head: Uint8Array): number {
-  if (format === "mp3") return oneDecimal(bytes / MP3_BYTES_PER_SECOND)
+function audioDurationSeconds(bytes: number, format: ModelAudio["format"], data: string): number {
+  if (format === "mp3") return mp3Seconds(data, bytes) ?? bytes / MP3_BYTES_PER_SECOND
+  const head = base64ToBytes(data.slice(0, 128))
   const bytesPerSecond = head.length < 32 ? 0 : new DataView(head.buffer, head.byteOffset).getUint32(28, true)
-  return bytesPerSecond ? oneDecimal((bytes - 44) / bytesPerSecond) : 0
+  return bytesPerSecond ? (bytes - 44) / bytesPerSecond : 0
 }
 
 /** Decodes whole files to one rate; nothing where the platform has no such decoder. */

@@ -8,6 +8,7 @@ import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
 import { noteCommandLog } from "../../tools/commandLogs.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
+import { normalizeImageAttachment } from "../attachments/pictures.ts"
 import { withCloudCopyNote } from "../documents/cloudCopyNote.ts"
 import { runScript } from "../script/runScript.ts"
 import { RUN_TOOLS_SCHEMA } from "../script/runToolsTool.ts"
@@ -82,7 +83,8 @@ export function createToolRunner(
     }
     const invokeTool = getBridge()?.invokeTool
     if (!invokeTool) throw new Error("Not running in the desktop app.")
-    const result = await invokeTool(name, args, options.root, { ...options.meta, ...(parent && { forScript: true }) })
+    const answer = await invokeTool(name, args, options.root, { ...options.meta, ...(parent && { forScript: true }) })
+    const result = answer.images ? { ...answer, images: await Promise.all(answer.images.map(asSeen)) } : answer
     media.fromHost(args, result)
     noteCommandLog(name, args, result, options.meta?.chatId)
     return { ok: result.ok, text: withCloudCopyNote(name, toolResultText(result)), images: result.images }
@@ -102,3 +104,7 @@ export function createToolRunner(
 
   return { runOneToolCall, takeMedia: () => media.takeMessages() }
 }
+
+/** A phone stores its photos lying on their side, with a note that models do not heed. */
+const asSeen = async (picture: string): Promise<string> =>
+  (picture.startsWith("data:image/jpeg") && (await normalizeImageAttachment(picture))) || picture

@@ -78,6 +78,20 @@ test.each<[string, edits: DocxEditOp[], rows: string[], note: string]>([
   assert.lengthOf(applied, edits.length)
 })
 
+test("words that lose their own look are named", () => {
+  const english = '<w:rPr><w:lang w:val="en-GB"/></w:rPr>'
+  const paragraph = [
+    run("Every single "),
+    run("Customer", BOLD),
+    run(" pays ", english),
+    run("now", "<w:rPr><w:i/></w:rPr>"),
+  ]
+  const document = wordFile(`<w:p>${paragraph.join("")}</w:p>`)
+  const { notes } = editDocx(document, [{ find: "Every single Customer pays now", replace: "Jeder Kunde zahlt now" }])
+  assert.lengthOf(notes, 1)
+  assert.include(notes[0], 'what replaces them does not: "Customer" (bold). ')
+})
+
 const silent: readonly [name: string, body: string, edit: DocxEditOp, after: string][] = [
   [
     "a phrase over several runs is replaced in the first of them",

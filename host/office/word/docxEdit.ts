@@ -299,7 +299,7 @@ function replaceMatches(
     try {
       edited = changed(edited, place, (xml, paragraph, units) => {
         former = units.map((unit) => textIn(paragraph, unit))
-        return planReplace(xml, paragraph, units, range, replace, revision)
+        return planReplace(xml, paragraph, units, range, replace, revision, note)
       })
     } catch (error) {
       throw new Error(`${label}: ${messageOf(error)}`)

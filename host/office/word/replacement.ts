@@ -1,5 +1,6 @@
 import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
 import { planTurn, runsXml, suitsRun } from "./direction.ts"
+import { lostLooks } from "./lostLooks.ts"
 import type { Paragraph, Run, Segment } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { textToRunXml } from "./runText.ts"
@@ -19,13 +20,17 @@ export function planReplace(
   range: TextRange,
   replacement: string,
   revision: Revision,
+  note: (text: string) => void,
 ): Splice[] {
   const newText = paragraph.text.slice(0, range.start) + replacement + paragraph.text.slice(range.end)
   const { rightToLeft, splices } = planTurn(xml, paragraph, newText, revision)
   const changes = linesOf(paragraph, range, replacement).flatMap((line) =>
     changesIn(stretchesOf(xml, paragraph, line), line.text),
   )
-  return [...splices, ...changes.flatMap((change) => planChange(xml, paragraph, units, change, rightToLeft, revision))]
+  return [
+    ...splices,
+    ...changes.flatMap((change) => planChange(xml, paragraph, units, change, rightToLeft, revision, note)),
+  ]
 }
 
 interface Change {
@@ -80,6 +85,7 @@ function planChange(
   { stretches, text: replacement }: Change,
   rightToLeft: boolean,
   revision: Revision,
+  note: (text: string) => void,
 ): Splice[] {
   const { start } = stretches[0]!
   const { end } = stretches.at(-1)!
@@ -87,7 +93,11 @@ function planChange(
   const after = ({ from, text }: Segment) => text.slice(Math.max(0, end - from))
   const home = homeOf(stretches, units)
   const first = home[0]!.segments[0]!
-  const looks = looksOfMost(home.map(({ text, segments }) => [runs[segments[0]!.runIdx]?.rPr ?? "", text]))
+  const looksOf = (all: readonly Stretch[]) =>
+    all.map(({ text, segments }) => [runs[segments[0]!.runIdx]?.rPr ?? "", text] as const)
+  const looks = looksOfMost(looksOf(home))
+  const lost = replacement.trim() && lostLooks(looksOf(stretches), looks)
+  if (lost) note(lost)
   const silently = (one: Segment): Splice[] => {
     const run = runs[one.runIdx]
     if (one !== first || !run || (looks === run.rPr && suitsRun(replacement, looks, rightToLeft)))

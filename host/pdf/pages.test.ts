@@ -1,5 +1,10 @@
+import { openSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { PDFDocument, PDFString } from "@cantoo/pdf-lib"
 import { assert, expect, test } from "vitest"
 import { parsePages } from "./pageRange.ts"
+import { readPages } from "./pages.ts"
 
 test.each([
   ["", "1 2 3 4 5 6 7 8 9 10 11 12"],
@@ -19,3 +24,41 @@ test.each([
   ["1, a-b", '" a-b" is not a page or range. Use forms like "3", "1-5", "2,4,9" or "10-".'],
   ["3.5", '"3.5" is not a page or range.'],
 ])("%j is refused", (spec, sentence) => expect(() => parsePages(spec, 12)).toThrow(sentence))
+
+test("a filled form is read with its answers, and a page with its comments", async () => {
+  const document = await PDFDocument.create()
+  const page = document.addPage([400, 200])
+  for (const [text, x, y] of [
+    ["Name:", 20, 150],
+    ["City:", 200, 150],
+    ["Married", 20, 120],
+    ["Remarks", 20, 90],
+  ] as const)
+    page.drawText(text, { x, y, size: 11 })
+  const form = document.getForm()
+  const add = (name: string, text: string, x: number, y: number) => {
+    const field = form.createTextField(name)
+    field.setText(text)
+    field.addToPage(page, { x, y, width: 100, height: 18 })
+  }
+  add("b", "Rome", 240, 146)
+  add("a", "Ann", 60, 146)
+  add("c", "Call me", 20, 60)
+  const box = form.createCheckBox("d")
+  box.addToPage(page, { x: 80, y: 116, width: 12, height: 12 })
+  box.check()
+  const comment = {
+    Type: "Annot",
+    Subtype: "Text",
+    Rect: [1, 1, 9, 9],
+    T: PDFString.of("Eve"),
+    Contents: PDFString.of("Why?"),
+  }
+  page.node.addAnnot(document.context.register(document.context.obj(comment)))
+  const file = join(tmpdir(), `pelmora-form-${process.pid}.pdf`)
+  writeFileSync(file, await document.save())
+  const { pages } = await readPages(openSync(file, "r"))
+  rmSync(file)
+  assert.equal(pages[0]?.text, "Name: Ann City: Rome\nMarried [x]\nRemarks\nCall me")
+  assert.deepEqual(pages[0]?.comments, ["Comment by Eve: Why?"])
+})

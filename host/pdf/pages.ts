@@ -6,6 +6,7 @@ import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
 import { loadPdfjs, openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
+import { commentsIn, withAnswers } from "./text/besideText.ts"
 import { type Engine, engineOf } from "./text/engine.ts"
 import { readableText } from "./text/readableText.ts"
 import { seenRuns } from "./text/replacedText.ts"
@@ -15,8 +16,10 @@ import { runsOf } from "./text/textLayer.ts"
 
 export interface PageText {
   readonly page: number
-  /** "" for a page that has only pictures. */
+  /** "" for a page that has only pictures. With the answers in a form. */
   readonly text: string
+  /** A line each. */
+  readonly comments: readonly string[]
 }
 
 /** The texts of the pages that are asked for, and how many pages there are. `joinsLines` puts paragraphs together. */
@@ -29,13 +32,19 @@ export async function readPages(
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
     const pages = await severalAtOnce(parsePages(spec, document.numPages), async (page) => {
-      const content = (await document.getPage(page)).getTextContent({
+      const read = await document.getPage(page)
+      // A damaged form leaves the text to be read.
+      const annotations = read.getAnnotations().catch(() => [])
+      const content = read.getTextContent({
         includeMarkedContent: true,
         // New words count the characters of the text that they stand in, as it is in the file.
         disableNormalization: true,
       })
-      const text = readableText(seenRuns(runsOf(await content)), joinsLines)
-      return { page, text: normalizeUnicode(text).trim() }
+      const runs = seenRuns(runsOf(await content))
+      // The answers on a scan are drawn, as all of it is.
+      const isScan = runs.every(({ str }) => !str.trim())
+      const text = isScan ? "" : readableText(withAnswers(runs, await annotations), joinsLines)
+      return { page, text: normalizeUnicode(text).trim(), comments: commentsIn(await annotations) }
     })
     return { count: document.numPages, pages }
   } finally {

@@ -2,7 +2,7 @@ import type { FileHandle } from "node:fs/promises"
 import { messageOf } from "../../common/failure.ts"
 import { flag, text } from "../../common/tools/schema.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
-import { PictureReader } from "./documents/ocr.ts"
+import { PictureReader, QUARTERS, SURE } from "./documents/ocr.ts"
 import { noteRead, versionOf } from "./knownFiles.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
@@ -11,7 +11,7 @@ export const OCR_SCALE = 200 / 72
 
 export const pdfThread = newPdfThread()
 
-/** The text of a page that holds only pictures. One that cannot be read leaves the others readable. */
+/** The text of a page that holds only pictures, however it lies. One that cannot be read leaves the others readable. */
 export async function readScannedPage(
   thread: PdfCalls,
   file: FileHandle,
@@ -19,8 +19,15 @@ export async function readScannedPage(
   reader: PictureReader,
 ): Promise<string> {
   try {
-    const text = await reader.read(await thread.call("drawPage", [file.fd, page, OCR_SCALE]))
-    return text || "[No text found.]"
+    let best = { text: "", confidence: 0 }
+    for (const quarters of new Set([reader.quarters, ...QUARTERS])) {
+      const found = await reader.readWithCare(await thread.call("drawPage", [file.fd, page, OCR_SCALE, quarters]))
+      if (found.text && found.confidence > best.confidence) best = found
+      if (best.confidence >= SURE) reader.quarters = quarters
+      if (!found.text || best.confidence >= SURE) break
+    }
+    if (!best.text) return "[No text found.]"
+    return best.confidence >= SURE ? best.text : `[Hard to read, so much of this may be wrong.]\n${best.text}`
   } catch (error) {
     return `[${messageOf(error)}]`
   }
@@ -45,13 +52,14 @@ export function readPdfWith(thread: PdfCalls): HostTool {
       const { count, pages } = await thread.call("readPages", [file.fd, wanted])
       const shown: string[] = []
       let scanned = 0
-      for (const { page, text: found } of pages) {
+      for (const { page, text: found, comments } of pages) {
         const title = `--- Page ${page} of ${count} ---`
         if (found) shown.push(`${title}\n${found}`)
         else if (!ocr) shown.push(`${title}\n[No text layer.]`)
         else if (++scanned > MAX_OCR_PAGES)
           shown.push(`${title}\n[No text layer. Ask for this page alone to have it read by OCR.]`)
         else shown.push(`${title}\n(read by OCR)\n${await readScannedPage(thread, file, page, reader)}`)
+        if (comments.length > 0) shown.push(comments.join("\n"))
       }
       if (!wanted) await noteRead(context, path, file, version)
       return shown.join("\n\n")

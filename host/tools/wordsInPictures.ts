@@ -2,16 +2,11 @@ import type { FileHandle } from "node:fs/promises"
 import type { EditedFacts } from "../pdf/redact/verify.ts"
 import { Wordings } from "../pdf/redact/wordings.ts"
 import { foldText } from "../pdf/text/foldText.ts"
-import { ACCENTED, knowsLetters, PictureReader } from "./documents/ocr.ts"
+import { ACCENTED, knowsLetters, PictureReader, QUARTERS, SURE } from "./documents/ocr.ts"
 import { MAX_OCR_PAGES, OCR_SCALE, type PdfCalls } from "./pdfRead.ts"
 
 /** Beside black boxes, shorter words can be found by chance. */
 const MIN_LENGTH = 4
-
-/** What the recognition says of upright text, even in a bad scan. It is less sure of text that lies on its side. */
-const SURE = 75
-/** Most pages that aren't upright stand on their head, or lie on one side. */
-const QUARTERS = [0, 2, 1, 3]
 
 /**
  * In scans, and in pages that were redacted before, no search finds words, but everybody can read them. So they are read

@@ -52,12 +52,12 @@ test("what people see in and beside the text is told, and the text stays as edit
   const raised = '<w:vertAlign w:val="superscript"/>'
   const math =
     "<m:oMath><m:sSup><m:e><m:r><m:t>x</m:t></m:r></m:e><m:sup><m:r><m:t>2</m:t></m:r></m:sup></m:sSup></m:oMath>"
-  const note = '<w:commentRangeStart w:id="7"/>' + run("the fee") + '<w:commentRangeEnd w:id="7"/>'
+  const note = `<w:commentRangeStart w:id="7"/>${run("the fee")}<w:commentRangeEnd w:id="7"/>`
   const parts = {
     "word/document.xml": [
       run("Add 10") + run("3", raised) + run(" to ") + run("old ", "<w:strike/>") + run("new"),
       run("Solve ") + math,
-      run("Pay ") + note + '<w:r><w:commentReference w:id="7"/><w:footnoteReference w:id="2"/></w:r>',
+      `${run("Pay ")}${note}<w:r><w:commentReference w:id="7"/><w:footnoteReference w:id="2"/></w:r>`,
     ]
       .map((content) => `<w:p>${content}</w:p>`)
       .join(""),

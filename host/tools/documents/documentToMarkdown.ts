@@ -88,11 +88,11 @@ export function unreadPages(markdown: string): string {
 async function pdfToMarkdown(file: FileHandle, converters: Converters): Promise<string> {
   const { pages } = await converters.pdf.call("readPages", [file.fd, undefined, true])
   const parts: string[] = []
-  for (const { page, text } of pages) {
+  for (const { page, text, comments } of pages) {
     const found =
       text ||
       (converters.ocrPages-- > 0 ? await readScannedPage(converters.pdf, file, page, converters.reader) : NOT_READ)
-    parts.push(`## Page ${page}\n\n${found}`)
+    parts.push([`## Page ${page}`, found, ...comments].join("\n\n"))
   }
   return parts.join("\n\n")
 }

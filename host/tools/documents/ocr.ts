@@ -19,6 +19,11 @@ export const ACCENTED = ["fra"]
 /** Beside the plain ones, the letters that some model knows. Others are taken for signs that look alike, or for two. */
 const ACCENTED_LETTERS = "àâäæçèéêëîïñôöùûüÿœ"
 
+/** What the recognition says of upright text, even in a bad scan. It is less sure of text that lies on its side. */
+export const SURE = 75
+/** Most pages that aren't upright stand on their head, or lie on one side. */
+export const QUARTERS = [0, 2, 1, 3]
+
 export const knowsLetters = (text: string): boolean =>
   Array.from(text.normalize("NFC").toLowerCase()).every(
     (letter) => !/[\p{L}\p{M}]/u.test(letter) || /[a-z]/.test(letter) || ACCENTED_LETTERS.includes(letter),
@@ -29,6 +34,8 @@ export const knowsLetters = (text: string): boolean =>
  * one for all pictures of a tool call, and whoever made it ends it.
  */
 export class PictureReader implements AsyncDisposable {
+  /** How far the last page had to be turned. Those of one scan lie alike. */
+  quarters = 0
   readonly #models: readonly string[]
   #worker: Promise<Worker> | undefined
 

@@ -9,7 +9,11 @@ let app: App
 
 beforeAll(async () => {
   app = await startApp({
-    files: { "notes.md": `${"Whereas ".repeat(1200)}the price is 77.\n`, "long.txt": "A line.\n".repeat(30_000) },
+    files: {
+      "notes.md": `${"Whereas ".repeat(1200)}the price is 77.\n`,
+      "long.txt": "A line.\n".repeat(30_000),
+      "lease.docx": "-",
+    },
   })
   await app.signUp()
 })
@@ -186,7 +190,10 @@ test("a Deep Dive reads long lines whole, takes a quote along, and says what it 
   await chat.settled()
   const request = (await chat.requests()).flat().join()
   assert.isTrue(request.includes("the price is 77.") && request.includes("Clause nine"))
-  assert.match((await chat.transcript()).join(), /no model saw deal\.pdf\. [\s\S]*not reviewed to their end.*long\.txt/)
+  assert.match(
+    (await chat.transcript()).join(),
+    /no model saw deal\.pdf\. [\s\S]*only \.md and \.txt files are: lease\.docx\.[\s\S]*not reviewed to their end.*long\.txt/,
+  )
 })
 
 test("a Deep Dive that fails can be tried again as one", async () => {

@@ -6,10 +6,13 @@ const WALK_DEPTH = 3
 /** The last one holds what a Deep Dive of a command-line agent leaves behind. */
 const SKIPPED_FOLDERS = ["node_modules", ".git", ".pmr-deepdive"]
 export const DOCUMENT_NAME = /\.(?:md|markdown|txt)$/i
+const OTHER_DOCUMENT = /\.(?:docx?|dotx|epub|od[pst]|pdf|pptx?|rtf|xlsx?)$/i
 
 export interface FoundDocuments {
   /** In the order of their discovery. */
   readonly files: readonly string[]
+  /** Documents that are no plain text, such as Word and PDF files. */
+  readonly others: readonly string[]
   /** What the reader has to know about how complete the list is. */
   readonly notes: readonly string[]
   /** There are more files than were asked for. */
@@ -23,6 +26,7 @@ export async function listExtractFiles(
   maxFiles: number,
 ): Promise<FoundDocuments> {
   const files = new Set<string>()
+  const others = new Set<string>()
   const notes: string[] = []
 
   async function walk(dir: string, entries: readonly unknown[], depth: number): Promise<void> {
@@ -40,6 +44,8 @@ export async function listExtractFiles(
         }
       } else if (DOCUMENT_NAME.test(name)) {
         files.add(path)
+      } else if (OTHER_DOCUMENT.test(name)) {
+        others.add(path)
       }
     }
   }
@@ -51,7 +57,7 @@ export async function listExtractFiles(
     if (entries) await walk(path, entries, 0)
     else files.add(path.replaceAll("\\", "/"))
   }
-  return { files: [...files].slice(0, maxFiles), notes, isCapped: files.size > maxFiles }
+  return { files: [...files].slice(0, maxFiles), others: [...others], notes, isCapped: files.size > maxFiles }
 }
 
 async function listFolder(path: string, folder: string): Promise<readonly unknown[]> {

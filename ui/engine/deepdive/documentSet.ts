@@ -26,11 +26,15 @@ export async function loadDocumentSet(
   const paths = wanted.map((path) => path.trim()).filter((path) => path && !leavesFolder(path))
   const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES)
   const files = found.files.toSorted()
+  const unread = found.others.length ? [otherKinds(found.others)] : []
   if (!files.length) {
     return {
       text: "",
       files: 0,
-      warnings: ["the working folder holds no readable .md/.txt documents, so this ran on the request alone."],
+      warnings: [
+        "the working folder holds no readable .md/.txt documents, so this ran on the request alone.",
+        ...unread,
+      ],
     }
   }
   const parts: string[] = []
@@ -55,6 +59,7 @@ export async function loadDocumentSet(
     files: files.length,
     warnings: [
       ...found.notes,
+      ...unread,
       ...(found.isCapped ? [capped] : []),
       ...(incomplete.length ? [notWhole(incomplete)] : []),
       ...(leftOut.length ? [overBudget(leftOut)] : []),
@@ -64,6 +69,10 @@ export async function loadDocumentSet(
 
 const namesOf = (paths: readonly string[]) =>
   paths.slice(0, NAMED_FILES).join(", ") + (paths.length > NAMED_FILES ? ", …" : "")
+
+function otherKinds(paths: readonly string[]): string {
+  return `${paths.length} document(s) were not read, since only .md and .txt files are: ${namesOf(paths)}. Have them converted to Markdown first, in a message without Deep Dive.`
+}
 
 function overBudget(leftOut: readonly string[]): string {
   return `the corpus exceeded the inline budget — ${leftOut.length} file(s) at the tail were not reviewed: ${namesOf(leftOut)}. Narrow the folder or scope the review to fewer files.`

@@ -29,7 +29,8 @@ code { padding: .1em .35em; border: 1px solid var(--doc-code-edge); border-radiu
 pre { padding: 14px 16px; overflow-x: auto; border-radius: 10px; background: #0c0d12; color: #cfd3de }
 pre code { padding: 0; border: 0; background: none; color: inherit }
 table { display: block; width: 100%; overflow-x: auto; border-collapse: collapse }
-th, td { padding: 7px 12px; border: 1px solid var(--doc-edge); text-align: start; vertical-align: top }
+th, td { padding: 7px 12px; border: 1px solid var(--doc-edge); vertical-align: top }
+th:not([align]) { text-align: start }
 th { background: var(--doc-th); color: var(--doc-head) }
 :is(li, td, th) > p:last-child { margin-bottom: 0 }
 tr:nth-child(even) td { background: var(--doc-even) }

@@ -31,6 +31,8 @@ test("a Word file shows the numbers of its clauses, and amounts on the right", a
     paragraph(numbering(1), "One"),
     paragraph(numbering(1), "Two"),
     paragraph('<w:jc w:val="right"/>', "1,200"),
+    '<w:p><w:pPr><w:pBdr><w:bottom w:val="single"/></w:pBdr></w:pPr></w:p>',
+    '<w:p><w:pPr><w:tabs><w:tab w:val="right" w:leader="underscore"/></w:tabs></w:pPr><w:r><w:t>Name</w:t><w:tab/></w:r></w:p>',
   ]
   const level = (index: number, text: string) =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="${text}"/></w:lvl>`
@@ -46,7 +48,8 @@ test("a Word file shows the numbers of its clauses, and amounts on the right", a
   const page = await docxToHtml(file, "Clauses")
   const numbers = [...page.matchAll(/data-number="([^"]*)">(\w+)/g)].map(([, number, text]) => `${number} ${text}`)
   assert.deepEqual(numbers, ["1. Services", "2. Fees", "2.1 One", "2.2 Two"])
-  assert.include(page, '<p style="text-align:right">1,200</p>')
+  assert.include(page, '<p style="text-align:right">1,200</p><p style="border-bottom:1px solid')
+  assert.include(page, "<p>Name____")
   rmSync(dirname(file), { recursive: true })
 })
 

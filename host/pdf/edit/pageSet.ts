@@ -54,6 +54,8 @@ export const reorderPages: Operation = (editing, { order }) => {
 export const insertPdf: Operation = async (editing, edit) => {
   const { from } = edit
   if (!from) throw new Refusal("`from` must be the path of the PDF to insert.")
+  if (Number.isNaN(Number(edit.at ?? 1)))
+    throw new Refusal("`at` must be the position to insert before, from 1. Leave it out to insert at the end.")
   const other = editing.others.get(from)
   if (!other) throw new Refusal(`no such file: ${from}`)
   if ("error" in other) throw new Error(other.error)

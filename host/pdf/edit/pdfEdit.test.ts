@@ -306,6 +306,11 @@ test("a text that would not be on its page is not written, and the check says so
   assert.deepEqual((await textsOf(document))[0]!.match(/\d$/m), ["3"])
 })
 
+test("pages from elsewhere are not put where nobody asked for them", async () => {
+  const insert = { op: "insert_pdf", from: "other.pdf", at: "end" }
+  await expect(editWith(agreement, agreement, insert)).rejects.toThrow("Leave it out to insert at the end.")
+})
+
 test("pages from elsewhere bring their fields, whatever these are called", async () => {
   const insert = { op: "insert_pdf", from: "other.pdf", pages: "2" }
   const fill = { op: "set_field", field: "other.city", value: "Faro" }

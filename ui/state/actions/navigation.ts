@@ -22,7 +22,7 @@ export interface NavigationActions {
   setActiveRoutine: (routineId: string) => void
 }
 
-export const navigationActions: Slice<NavigationActions> = (set) => {
+export const navigationActions: Slice<NavigationActions> = (set, get) => {
   const flip = (flag: "commandPaletteOpen" | "shortcutsOpen" | "playbookCreatorOpen") => (open?: boolean) =>
     set(({ ui }) => ({ ui: { ...ui, [flag]: open ?? !ui[flag] } }))
   const openSettings = (pendingSettingsTab: string, changes: Partial<UiState> = {}) =>
@@ -44,15 +44,12 @@ export const navigationActions: Slice<NavigationActions> = (set) => {
     openFriendSettings: () => openSettings("friends"),
     openLibraryDoc: (docId) => set(({ ui }) => ({ nav: "library", ui: { ...ui, pendingLibraryDocId: docId } })),
     openArtifact: (artifactId) =>
-      set(({ ui, activeChatId }) => ({
-        ui: {
-          ...ui,
-          activeArtifactId: artifactId ?? ui.activeArtifactId,
-          artifactPanelOpen: true,
-          coveredChatId: activeChatId,
-        },
-      })),
-    closeArtifacts: () => set(({ ui }) => ({ ui: { ...ui, artifactPanelOpen: false, coveredChatId: null } })),
+      get().patchUI({
+        ...(artifactId && { activeArtifactId: artifactId }),
+        artifactPanelOpen: true,
+        coveredChatId: get().activeChatId,
+      }),
+    closeArtifacts: () => get().patchUI({ artifactPanelOpen: false, coveredChatId: null }),
     selectProject: (projectId) => set({ activeProjectId: projectId }),
     setActiveWorkflow: (workflowId) => set({ activeWorkflowId: workflowId }),
     setActiveRoutine: (routineId) => set({ activeRoutineId: routineId }),

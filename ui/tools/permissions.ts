@@ -80,9 +80,9 @@ export function needsApprovalInAuto(name: string, args: JsonRecord): boolean {
     case "delete_workflow":
     case "delete_routine":
       return true
-    // One that is there already would be gone like a deleted one.
+    // The steps of one that is there already would be gone like a deleted one.
     case "create_workflow":
-      return accessClassOf(name, args) === "write"
+      return accessClassOf(name, args) === "write" && listOf(args.steps).length > 0
     case "write_routine":
       return Boolean(asText(args.id).trim() && (args.prompt || args.first_prompt))
     case "run_shell":

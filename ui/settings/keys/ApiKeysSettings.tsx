@@ -132,5 +132,6 @@ export function ApiKeysSettings() {
 function describeImport({ saved, skipped }: KeyImportResult): string {
   const done = `Saved ${countOf(saved.length, "key")}.`
   if (skipped.length === 0) return done
-  return `${done} ${skipped.length} skipped: ${skipped.map(({ name }) => name).join(", ")}`
+  const names = skipped.map(({ name }) => name).join(", ")
+  return `${done} ${skipped.length} skipped: ${names}. ${skipped.map(({ reason }) => reason).join(" ")}`
 }

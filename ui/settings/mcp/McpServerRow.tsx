@@ -35,7 +35,7 @@ export function McpServerRow({ server, isOwn, tools, isBusy, ...actions }: McpSe
       off={!enabled}
       icon={<i className={cx("dot", { ok: connected, bad: error })} />}
       name={name}
-      mark={<small className="inline">{state(server)}</small>}
+      mark={<small className="inline">{state(server, isOwn)}</small>}
       detail={
         <code className="cut" title={detail}>
           {detail}
@@ -79,10 +79,11 @@ export function McpServerRow({ server, isOwn, tools, isBusy, ...actions }: McpSe
   )
 }
 
-function state({ enabled, connected, isConnecting, tools }: McpServerStatus): string {
+function state({ enabled, connected, isConnecting, tools }: McpServerStatus, isOwn: boolean): string {
   if (!enabled) return "· Off"
   if (isConnecting) return "· Connecting…"
-  return connected ? `· ${countOf(tools, "tool")}` : ""
+  if (!connected) return ""
+  return isOwn ? `· ${countOf(tools, "tool")}` : "· Connected"
 }
 
 function ToolList({ server, tools }: { server: string; tools: readonly ToolSchema[] | null }) {

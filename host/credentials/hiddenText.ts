@@ -90,7 +90,8 @@ function placesIn(text: string, secrets: readonly Secret[]): readonly Place[] {
   const found: Place[] = []
   for (const { value, reference } of secrets)
     for (let start = text.indexOf(value); start >= 0; start = text.indexOf(value, start + value.length))
-      if (!isInLongerWord(text, start, value)) found.push({ start, end: start + value.length, reference })
+      if (isPassword(reference) || !isInLongerWord(text, start, value))
+        found.push({ start, end: start + value.length, reference })
   const places: Place[] = []
   for (const place of found.sort((a, b) => a.start - b.start || b.end - a.end)) {
     const last = places.at(-1)
@@ -99,6 +100,9 @@ function placesIn(text: string, secrets: readonly Secret[]): readonly Place[] {
   }
   return places
 }
+
+/** Of a saved sign-in. People choose words for it, and the fields that show them put others beside. */
+const isPassword = (reference: string): boolean => reference.startsWith("{{secret:")
 
 /** What ends before a word though it is a letter: an escape of JSON, a colour, an option such as "-p". */
 const END_BEFORE_WORD = /(?:\\[nrt]|\[[\d;]*m|(?:^|\s)-\w)$/

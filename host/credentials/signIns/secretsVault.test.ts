@@ -38,7 +38,7 @@ test("a sign-in is typed by its name, counted once, and scrubbed from what comes
     lastWindow: "Inbox - GMAIL",
   })
   vault.save({ name: "gmail-work", value: "newer" })
-  assert.equal(vault.redact("pass word, newer, ada"), "{{secret:gmail-work}}, {{secret:gmail-work}}, ada")
+  assert.equal(vault.redact("pass word, Xnewer1, ada"), "{{secret:gmail-work}}, X{{secret:gmail-work}}1, ada")
   const everything = readFileSync(join(folder, "secrets-vault.json"), "utf8") + JSON.stringify(vault.list())
   assert.notMatch(everything, /pass word|newer/)
 })

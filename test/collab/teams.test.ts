@@ -113,6 +113,7 @@ test("an invitation is taken back, and the team is renamed and handed over", asy
   await ada.waitFor("Invite created for cleo@example.org")
   await ada.click(".people li:last-child .button:enabled")
   await ada.waitFor("Invite revoked.")
+  await ada.waitUntil(`!document.body.innerText.includes("Invite created for")`)
   await ada.click(".team-name .button")
   await ada.press("End")
   await ada.type(" of the town\n")

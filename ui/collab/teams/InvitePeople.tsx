@@ -120,6 +120,9 @@ function EmailInvite({ org, teams }: TeamProps) {
     if (answer?.invite_url) setCreated({ email, url: answer.invite_url })
     await teams.loadTeamDetails()
   }
+  // The link of an invite that was revoked leads nowhere.
+  const { invites, problem } = teams.details
+  const isOpen = problem || invites?.some(({ email }) => email.toLowerCase() === created?.email.toLowerCase())
   return (
     <section className="team-invite">
       <h3>Invite one person{sendsMail && " by email"}</h3>
@@ -145,7 +148,7 @@ function EmailInvite({ org, teams }: TeamProps) {
           <Send className="i i14" /> {sendsMail ? "Send invite" : "Create invite"}
         </Button>
       </form>
-      {created && (
+      {created && isOpen && (
         <Notice kind="ok">
           <b>Invite created for {created.email}</b>
           <p>

@@ -16,7 +16,7 @@ export function PlanCard({ chatId, message, index, segment, enabled }: CardProps
   const feedback = form.text
   const { token, title, planDocId, planMarkdown, decided } = segment
   if (decided || !enabled) return <SettledPlan {...segment} unsent={feedback} />
-  const { resolvePlanApproval, openLibraryDoc } = useAppStore.getState()
+  const { resolvePlanApproval } = useAppStore.getState()
   const requestChanges = () => {
     discard()
     resolvePlanApproval(token, false, feedback.trim())
@@ -41,11 +41,7 @@ export function PlanCard({ chatId, message, index, segment, enabled }: CardProps
         />
       </label>
       <footer>
-        {planDocId && (
-          <button type="button" className="link" onClick={() => openLibraryDoc(planDocId)}>
-            <FileText className="i i14" /> Open in Library
-          </button>
-        )}
+        <LibraryLink docId={planDocId} />
         <Answers
           refuse="Request changes"
           agree="Approve"
@@ -61,6 +57,7 @@ export function PlanCard({ chatId, message, index, segment, enabled }: CardProps
 /** The plan can still be read, and what the user had begun to write about it when its turn ended. */
 function SettledPlan({
   title,
+  planDocId,
   planMarkdown,
   decided,
   unsent,
@@ -75,8 +72,18 @@ function SettledPlan({
         <Chevron className="i i12" />
       </button>
       {isOpen && <MarkdownView text={planMarkdown} className="small" />}
+      {isOpen && <LibraryLink docId={planDocId} />}
       {!decided && <UnansweredRequest />}
       {!decided && unsent && <p className="as-typed">Not sent: {unsent}</p>}
     </div>
+  )
+}
+
+function LibraryLink({ docId }: { docId: string | undefined }) {
+  if (!docId) return null
+  return (
+    <button type="button" className="link" onClick={() => useAppStore.getState().openLibraryDoc(docId)}>
+      <FileText className="i i14" /> Open in Library
+    </button>
   )
 }

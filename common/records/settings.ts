@@ -87,7 +87,7 @@ export interface UiState {
   readonly companionDeclined: boolean
   readonly artifactPanelOpen: boolean
   readonly activeArtifactId: string | null
-  /** The chat that its artifacts may cover where they have no room beside it: the user has opened them. */
+  /** The chat that its artifacts may cover where they have no room beside it: the user has opened them, or has nothing in a phone's message box. */
   readonly coveredChatId: string | null
   readonly docPanelWidth: number
   readonly commandPaletteOpen: boolean

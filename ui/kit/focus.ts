@@ -6,7 +6,7 @@ const FOCUSABLE =
 const CHOICES = '.item:not(:disabled), [role="option"]:not(:disabled)'
 
 // Only what the user does moves the focus. What comes by itself (an artifact, an answer, a question, a chat) waits as its
-// card, mark or row until they turn to it, and nothing that covers them opens without them. When what they were in goes
+// card, mark or row until they turn to it, and nothing that covers what they write opens without them. When what they were in goes
 // away, the focus goes to what takes its place, where no key does anything by itself.
 
 /** Whether the user writes something there is to see. */

@@ -2,6 +2,7 @@ import { assert, test } from "vitest"
 import { type App, startApp, store } from "../app.ts"
 
 const stop = (id: string) => ({ id, headline: `About ${id}`, story: `What a patent litigator does with ${id}.` })
+const tour = ["sessions", "assistant", "library"].map(stop)
 
 /** The box takes nothing while the welcome speaks. */
 async function answer(app: App, text: string): Promise<void> {
@@ -27,7 +28,7 @@ test("a newcomer goes from the first start through the welcome and the tour to t
         steps: [
           { text: "Let me show you around." },
           { call: "save_profile", args: { profession: "patent litigator", summary: "Argues about claims." } },
-          { call: "show_tour", args: { stops: ["sessions", "assistant", "library"].map(stop) } },
+          { call: "show_tour", args: { stops: tour } },
           { call: "finish_onboarding", args: { closing: "Keep the teal." } },
         ],
       },
@@ -72,6 +73,21 @@ test("a newcomer goes from the first start through the welcome and the tour to t
     const requests = (await app.modelRequests()).map(({ body }) => JSON.stringify(body))
     const ofAgent = requests.find((request) => request.includes("First question") && request.includes("ask_user"))
     assert.include(ofAgent, "Ada", "the agent knows the name")
+
+    // The tour of a replay waits until there is room for it.
+    await app.setModelScript([
+      { steps: [{ call: "show_tour", args: { stops: tour } }] },
+      { steps: [{ text: "Come." }] },
+    ])
+    await app.resize(390, 844)
+    await app.page(`${store}.beginIntro()`)
+    await app.click("Let’s begin")
+    await answer(app, "Just the tour")
+    await app.waitFor("[data-layout=phone]")
+    await app.resize(1280, 800)
+    await app.waitFor("About sessions")
+    await app.click("Skip tour")
+    await app.waitUntil(`!${store}.introActive`)
 
     // It is over for good: whoever has not asked to stay signed in gets the plain sign-in the next time.
     await app.restart()

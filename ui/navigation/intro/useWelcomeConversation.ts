@@ -120,8 +120,8 @@ function handOver({ stops, closing }: Outcome): () => void {
   }
   const open = () => {
     startIntroTour(stops, closing)
-    // A phone has no room for the tour's card.
-    if (currentViewport.isMobile) goToAccount()
+    // A phone has no room for the tour's card. In the workspace it waits for a wider window.
+    if (currentViewport.isMobile && !account) endIntroTour()
   }
   const timer = setTimeout(open, settings.reduceMotion ? QUICK_HANDOVER_MS : HANDOVER_MS)
   return () => clearTimeout(timer)

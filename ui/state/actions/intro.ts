@@ -17,7 +17,8 @@ const HINT_MS = 8_000
 const introOver = { introTour: null, introStage: "flow", introClosing: "" } as const
 
 export const introActions: Slice<IntroActions> = (set, get) => ({
-  beginIntro: () => set(({ introActive }) => (introActive ? {} : { introActive: true, ...introOver })),
+  beginIntro: () =>
+    set(({ introActive, introTour }) => (introActive && !introTour ? {} : { introActive: true, ...introOver })),
   startIntroTour: (stops, closing) => set({ introTour: { stops, idx: 0, closing } }),
   setIntroTourIdx: (idx) => set(({ introTour }) => (introTour ? { introTour: { ...introTour, idx } } : {})),
   endIntroTour: () =>

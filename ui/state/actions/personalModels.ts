@@ -5,6 +5,7 @@ import { callServer } from "../../account/callServer.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { familyLabel, PERSONAL_FAMILIES } from "../../models/personalFamilies.ts"
 import { getRequestOrgId } from "../../models/requestOrg.ts"
+import { changedChat, withFields } from "../changes.ts"
 import { quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
@@ -34,7 +35,7 @@ export const personalModelActions: Slice<PersonalModelActions> = (set, get) => (
     )
     set((state) => ({
       models: withFamilies([...featuredModels, ...models.map(modelRow)]),
-      chats: withMadeModels(state.chats, models),
+      ...withMadeModels(state, models),
       vrel: Object.fromEntries(models.map((model) => [model.slug, model])),
       vrelReports: Object.fromEntries(reports.flat()),
     }))
@@ -79,21 +80,22 @@ const withFamilies = (rows: readonly ModelInfo[]): readonly ModelInfo[] => [
 function withModelsInUse({ models, chats }: Pick<WorkspaceState, "models" | "chats">): readonly ModelInfo[] {
   const used = new Set(Object.values(chats).flatMap(({ model }) => (/^vrel-\d/.test(model) ? model : [])))
   const missing = [...used].filter((id) => !models.some((row) => row.id === id))
-  return withFamilies([...models, ...missing.map(unlistedRow)])
+  return [...models, ...missing.map(unlistedRow)]
 }
 
-/** A chat that was begun with a family goes on with the model that the server has made for it. */
+/** Whoever has begun with a family goes on with the model that the server has made for it. */
 function withMadeModels(
-  chats: WorkspaceState["chats"],
+  { chats, lastChatConfig }: Pick<WorkspaceState, "chats" | "lastChatConfig">,
   models: readonly PersonalModelRecord[],
-): WorkspaceState["chats"] {
-  const begun = Object.values(chats).flatMap((chat) => {
-    const made = models.some(({ slug }) => slug === chat.model)
-      ? undefined
-      : models.find(({ family }) => family === chat.model)
-    return made ? [[chat.id, { ...chat, model: made.slug }] as const] : []
-  })
-  return begun.length > 0 ? { ...chats, ...Object.fromEntries(begun) } : chats
+): Pick<WorkspaceState, "chats" | "lastChatConfig"> {
+  const madeFor = (id: string): string =>
+    models.some(({ slug }) => slug === id) ? id : (models.find(({ family }) => family === id)?.slug ?? id)
+  const begun = Object.values(chats).filter(({ model }) => madeFor(model) !== model)
+  const changed = begun.map((chat) => [chat.id, changedChat(chat, { model: madeFor(chat.model) })] as const)
+  return {
+    chats: changed.length > 0 ? { ...chats, ...Object.fromEntries(changed) } : chats,
+    lastChatConfig: withFields(lastChatConfig, { model: madeFor(lastChatConfig.model) }),
+  }
 }
 
 const modelRow = ({ id, slug, family, name }: PersonalModelRecord): ModelInfo => ({

@@ -40,11 +40,13 @@ export function keepDocument(): void {
   })
 }
 
-/** The viewer opens web addresses outside, when the reader has pressed for it. */
-function openOutside({ href, protocol, host }: URL): void {
-  if (!/^https?:$/.test(protocol) || host === location.host) return
+/** When the reader has pressed for it, the viewer opens web addresses outside, and says that it has no file beside the document. */
+function openOutside({ href, protocol, host, pathname }: URL): void {
+  const isBeside = host === location.host
+  if (!isBeside && !/^https?:$/.test(protocol)) return
+  const message = isBeside ? { missing: pathname.split("/").at(-1) } : { address: href }
   const options = { targetOrigin: "*", includeUserActivation: true }
-  window.parent.postMessage({ pmr: "link", address: href }, options)
+  window.parent.postMessage({ pmr: "link", ...message }, options)
 }
 
 const isLink = (node: EventTarget): node is Element => node instanceof Element && node.matches("a[href], area[href]")

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from "react"
 import { recordOf } from "../../../common/json.ts"
 import { getBridge } from "../../bridge.ts"
+import { useAppStore } from "../../state/store.ts"
 
 const BETWEEN_LINKS_MS = 1_000
 
@@ -12,16 +13,19 @@ export function useFrameInput(frame: RefObject<HTMLIFrameElement | null>, follow
   useEffect(() => {
     let lastLinkAt = Number.NEGATIVE_INFINITY
     const hear = ({ source, data, userActivation, timeStamp }: FrameMessage) => {
-      const { pmr, address } = recordOf(data)
+      const { pmr, address, missing } = recordOf(data)
       if (!source || source !== frame.current?.contentWindow) return
       if (pmr === "escape" && document.activeElement === frame.current) {
         frame.current.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }))
       }
       // An address can carry all that the document knows, so none is opened that nobody has pressed for.
       const isPressed = userActivation?.isActive === true && timeStamp - lastLinkAt > BETWEEN_LINKS_MS
-      if (pmr === "link" && followsLinks && isPressed && typeof address === "string") {
-        lastLinkAt = timeStamp
-        void getBridge()?.openExternal?.(address)
+      if (pmr !== "link" || !followsLinks || !isPressed) return
+      lastLinkAt = timeStamp
+      if (typeof address === "string") void getBridge()?.openExternal?.(address)
+      else if (typeof missing === "string" && missing) {
+        const text = `This page stands alone, so its link to “${missing.slice(0, 80)}” leads nowhere.`
+        useAppStore.getState().pushToast({ kind: "info", text })
       }
     }
     window.addEventListener("message", hear)

@@ -37,12 +37,21 @@
     const left = Math.min(longest * 7.5 + 20, width * 0.36)
     const room = width - left - 96
     const at = (value) => left + ((value - least) / (most - least || 1)) * room
-    const svg = canvas(width, labels.length * ROW, labels.map((label, i) => `${label}: ${format(values[i])}`))
+    const svg = canvas(
+      width,
+      labels.length * ROW,
+      labels.map((label, i) => `${label}: ${format(values[i])}`),
+    )
     labels.forEach((label, i) => {
       const value = values[i] ?? 0
       const [from, to] = [at(Math.min(0, value)), at(Math.max(0, value))]
       const middle = i * ROW + ROW / 2
-      add(svg, "text", { x: left - 12, y: middle, "text-anchor": "end", "dominant-baseline": "central" }, cut(label, left / 7.5))
+      add(
+        svg,
+        "text",
+        { x: left - 12, y: middle, "text-anchor": "end", "dominant-baseline": "central" },
+        cut(label, left / 7.5),
+      )
       add(svg, "rect", { x: from, y: middle - 9, width: Math.max(1, to - from), height: 18, rx: 3, fill: COLORS[0] })
       add(svg, "text", { x: to + 8, y: middle, "dominant-baseline": "central", class: "value" }, format(values[i]))
     })
@@ -58,7 +67,11 @@
     const ticks = niceTicks(Math.min(0, ...all), Math.max(0, ...all))
     const x = (i) => left + (labels.length > 1 ? i / (labels.length - 1) : 0.5) * (width - left - right)
     const y = (value) => top + (1 - (value - ticks[0]) / (ticks.at(-1) - ticks[0])) * (height - top - bottom)
-    const svg = canvas(width, height, series.map(({ name }) => name))
+    const svg = canvas(
+      width,
+      height,
+      series.map(({ name }) => name),
+    )
     for (const tick of ticks) {
       add(svg, "line", { x1: left, x2: width - right, y1: y(tick), y2: y(tick), stroke: "var(--line, #ddd)" })
       add(svg, "text", { x: left - 10, y: y(tick), "text-anchor": "end", "dominant-baseline": "central" }, format(tick))
@@ -71,7 +84,9 @@
       const color = COLORS[index % COLORS.length]
       const points = values.flatMap((value, i) => (value === null ? [] : [[x(i), y(value), i]]))
       // Where there is no value, the line has a gap.
-      const path = points.map(([px, py, i]) => `${(values[i - 1] ?? null) === null ? "M" : "L"}${px.toFixed(1)} ${py.toFixed(1)}`).join("")
+      const path = points
+        .map(([px, py, i]) => `${(values[i - 1] ?? null) === null ? "M" : "L"}${px.toFixed(1)} ${py.toFixed(1)}`)
+        .join("")
       add(svg, "path", { d: path, fill: "none", stroke: color, "stroke-width": 2.5, "stroke-linejoin": "round" })
       for (const [px, py, i] of points) {
         const dot = add(svg, "circle", { cx: px, cy: py, r: points.length > 40 ? 2 : 3.5, fill: color })
@@ -86,7 +101,11 @@
     const size = Math.min(220, width)
     const radius = size / 2 - 18
     const length = 2 * Math.PI * radius
-    const svg = canvas(size, size, labels.map((label, i) => `${label}: ${format(values[i])}`))
+    const svg = canvas(
+      size,
+      size,
+      labels.map((label, i) => `${label}: ${format(values[i])}`),
+    )
     let before = 0
     values.forEach((value, i) => {
       const share = Math.max(0, value ?? 0) / total
@@ -104,7 +123,9 @@
       add(arc, "title", {}, `${labels[i]}: ${format(value)}`)
       before += share
     })
-    const shares = values.map((value) => (value < 0 ? `(${format(value)}, not in the ring)` : `${Math.round(((value ?? 0) / total) * 100)} %`))
+    const shares = values.map((value) =>
+      value < 0 ? `(${format(value)}, not in the ring)` : `${Math.round(((value ?? 0) / total) * 100)} %`,
+    )
     return [svg, legend(labels.map((name, i) => ({ name, value: shares[i] })))]
   }
 

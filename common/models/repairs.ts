@@ -49,7 +49,7 @@ interface Repair {
 const NO_TOOLS =
   /(doesn't|does not) support (tools|tool use|tool calling|function calling)|support tool use|tool (calling|use)\b.{0,30}not supported|tools? (is|are) not supported|tool choice requires/i
 const NO_PICTURES =
-  /`image_url`|image_url is only|content\b.{0,40}must be a string|support (image input|images|vision)|multimodal|image inputs?\b.{0,40}not (supported|enabled)|data required for image input/i
+  /`image_url`|image_url is only|content\b.{0,40}must be a string|support (image input|images|vision)|not\b.{0,30}\bmultimodal|image inputs?\b.{0,40}not (supported|enabled)|data required for image input/i
 const NO_SOUND = /input_audio|input audio|audio (input|content)|supports? audio/i
 const THINKING = /reasoning|effort|thinking/i
 const ANY = /^/

@@ -71,7 +71,8 @@ function inUsersWords(error: unknown, peer: string): unknown {
   if (error instanceof AuthError) return new Error("Your session expired. Please sign in again.")
   if (error instanceof HttpError) {
     const hint = isTooSmallPlan(error) ? SMALL_PLAN : isUsedUp(error) && USED_UP
-    return hint ? new Error(`${error.message}\n\n${hint}`) : error
+    // The message and the hint are shown in one paragraph.
+    return hint ? new Error(`${error.message.replace(/\w$/, "$&.")}\n\n${hint}`) : error
   }
   // The HTTP client says no more than "fetch failed" or "terminated".
   if (error instanceof ReportedFailure || !isTransientNetError(error)) return error

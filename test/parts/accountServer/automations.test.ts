@@ -16,7 +16,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { ApiClient } from "../../../host/api/client.ts"
 import { askServer } from "../../../host/api/findServer.ts"
 import type { ScriptTurn } from "../../../server/scriptedModel.ts"
-import { playProvider } from "../models/playedProvider.ts"
+import { calls, type ProviderRequest, playProvider, refuses, says as speaks } from "../models/playedProvider.ts"
 import { answerOf, failureOf, newFolder, openDevice, openServer, password, signUp } from "./people.ts"
 
 const step = (title: string, instructions: string, more: Partial<WorkflowStep> = {}): WorkflowStep => {
@@ -461,6 +461,19 @@ test("a limit holds where the provider reports tokens alone, and a run tells whe
   assert.include(await failureOf(ada.runRoutine(priced.id)), { status: 409 })
   const odd = await create(ada, [step("One", "Look", { model: "byo:mine:odd" })], { ...limit, instruction: "[wf:2]" })
   assert.include(await reach(ada, await start(ada, odd.id), "succeeded"), { credits_charged: 0, is_cost_unknown: true })
+})
+
+test("a step works with a model whose tools are there on the Responses protocol alone", async () => {
+  const answer = ({ input, messages }: ProviderRequest) => {
+    if (!input) return refuses(400, "Function tools with reasoning_effort are not supported. Use /v1/responses.")
+    return messages.at(-1)?.role === "tool" ? speaks("Done") : calls("cloud_list", {})
+  }
+  const provider = await playProvider(["gpt-6.2-sol"], answer, { speaksResponses: true })
+  const server = await openServer({ modelKeys: [{ base: provider.base, headers: {}, provider: "openai" }] })
+  const ada = await signUp(server, "ada")
+  const run = await reach(ada, await start(ada, (await create(ada, [step("One", "Look")])).id), "succeeded")
+  assert.equal(run.output_text, "Done")
+  assert.lengthOf(provider.refused, 1)
 })
 
 test("a schedule keeps its hour across a clock change, and makes up for what was missed with one run", async () => {

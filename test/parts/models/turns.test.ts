@@ -65,7 +65,7 @@ test.each([
     "a plan that is too small for any message is not blamed on the message",
     413,
     "Request too large for model `llama` on tokens per minute (TPM): Limit 8000, Requested 21462",
-    /Requested 21462\n\nYour message is not what is too long/,
+    /Requested 21462\.\n\nYour message is not what is too long/,
   ],
   [
     "the limit of a day is told at once",

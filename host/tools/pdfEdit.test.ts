@@ -52,6 +52,16 @@ test("a PDF is edited in place, by all operations of a call or by none", async (
   assert.equal(pages[1].annotations, 5)
 })
 
+test("after a redaction, what was made from the PDF before is named", async () => {
+  const put = (name: string, content: string | Uint8Array) => writeFileSync(join(root, "work", name), content)
+  put("lease.pdf", agreement)
+  put("lease.pdf.md", "Harbour Office\n\n<!-- converted from lease.pdf, 0 -->\n")
+  put("lease.md", "My notes")
+  mkdirSync(join(root, "work/lease.pages"))
+  const { notes } = await run("edit_pdf", { path: "lease.pdf", edits: [{ op: "redact", find: "Harbour Office" }] })
+  assert.include(notes.at(-1), "redacted words: lease.pdf.md, lease.pages. Offer")
+})
+
 test("a signed file stays, and what would void its signature goes into a copy", async () => {
   const signed = await signedAgreement()
   const path = "signed.pdf"

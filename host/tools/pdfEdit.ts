@@ -105,6 +105,7 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
         const notes = [
           ...edited.notes,
           ...redactionNotes(edited.facts.redactedPages ?? [], check.redactionVerified === true),
+          ...(edited.facts.redactedPages?.length ? await conversionNotes(folder, path) : []),
           ...(edited.losesSignature ? [signedNote(path, target)] : []),
         ]
         return editAnswer(target, { ...edited, notes }, check, note)
@@ -137,6 +138,20 @@ class OtherFiles implements AsyncDisposable {
   async [Symbol.asyncDispose](): Promise<void> {
     for (const file of this.#open) await file.close()
   }
+}
+
+/** convert_document has put the text and pictures of the pages beside the PDF, where they still show what is redacted in it. */
+async function conversionNotes(folder: WorkingFolder, path: string): Promise<string[]> {
+  const stem = path.replace(/\.pdf$/i, "")
+  const isConversion = async (name: string) =>
+    name.endsWith(".md")
+      ? (await folder.readFile(name)).includes(`<!-- converted from ${basename(path)}`)
+      : folder.inFolder(name, async () => true)
+  const left: string[] = []
+  for (const name of [`${stem}.md`, `${path}.md`, `${stem}.pages`, `${path}.pages`])
+    if (await isConversion(name).catch(() => false)) left.push(name)
+  if (left.length === 0) return []
+  return [`Made from the PDF before, and still holding the redacted words: ${left.join(", ")}. Offer to delete them.`]
 }
 
 const signedNote = (path: string, copy: string): string =>

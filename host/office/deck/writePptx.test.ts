@@ -80,6 +80,17 @@ test("pictures that can't be had are told, and notes are no text of a slide", as
   await expect(write([])).rejects.toThrow("write_pptx needs at least one slide in `slides`.")
 })
 
+test("a long title ends above the bar, and no text is called English", async () => {
+  const { file } = await write([
+    { title: "Kurz" },
+    { title: "Zwei von drei Verlusten entstehen bei der Übergabe", notes: "x" },
+  ])
+  const sizes = [1, 2].map((slide) => /<a:rPr[^>]* sz="(\d+)"/.exec(partOf(file, `ppt/slides/slide${slide}.xml`))?.[1])
+  assert.deepEqual(sizes, ["2800", "2000"])
+  for (const name of ["slides/slide2", "notesSlides/notesSlide2"])
+    assert.notInclude(partOf(file, `ppt/${name}.xml`), " lang=")
+})
+
 test("Arabic texts run from right to left", async () => {
   const { file } = await write([
     { title: "النتائج", bullets: ["ارتفعت المبيعات", "Windows"], image: "photo.jpg" },

@@ -4,6 +4,7 @@ import { asText, isRecord, textOf } from "../../../common/json.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { loadPicture, type ReadPicture, shownSize } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
+import { pack, readZip, unpack, writeZip } from "../zip.ts"
 import { DECK } from "./colors.ts"
 
 export interface SlideSpec {
@@ -39,6 +40,7 @@ const placed = <Box extends { x: number; w: number }>(box: Box, isTurned: boolea
   isTurned ? { ...box, x: SLIDE_WIDTH - box.x - box.w } : box
 
 const MAX_LEVEL = 4
+const MAX_PART_BYTES = 200_000_000
 
 export async function writePptx(
   slides: readonly SlideSpec[],
@@ -65,8 +67,22 @@ export async function writePptx(
     if (spec?.notes) slide.addNotes(clean(spec.notes))
   }
   // The kind of output that is asked for decides the type of the answer.
-  return { file: (await deck.write({ outputType: "nodebuffer" })) as Buffer, warnings }
+  const file = (await deck.write({ outputType: "nodebuffer" })) as Buffer
+  return { file: withoutLanguage(file), warnings }
 }
+
+/** The library calls every text English, and PowerPoint would underline all others as misspelt. */
+const withoutLanguage = (deck: Buffer): Buffer =>
+  writeZip(
+    readZip(deck).map((entry) => {
+      if (!/^ppt\/(?:slides|notesSlides)\/[^/]+\.xml$/.test(entry.name)) return entry
+      const xml = unpack(entry, MAX_PART_BYTES).toString("utf8")
+      return pack(entry.name, Buffer.from(xml.replace(/(<a:\w+RPr|<a:rPr)([^>]*?) lang="en-US"/g, "$1$2")))
+    }),
+  )
+
+/** Two lines have to end above the bar. */
+const titleSize = (title: string): number => (title.length > 110 ? 16 : title.length > 40 ? 20 : 28)
 
 /** Answers whether the slide runs from right to left. */
 function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, image }: SlideSpec): boolean {
@@ -86,7 +102,7 @@ function addTexts(slide: PptxGenJS.Slide, { title, subtitle, bullets, body, imag
   }
   const heading = { x: 0.6, w: FULL_WIDTH, margin: 0, fit: "shrink" } as const
   if (title) {
-    write(title, { ...heading, y: 0.45, h: 0.8, fontSize: 28, bold: true, color: DECK.ink })
+    write(title, { ...heading, y: 0.45, h: 0.8, fontSize: titleSize(title), bold: true, color: DECK.ink })
     const bar = placed({ x: 0.6, y: 1.22, w: BAR_WIDTH, h: 0.045 }, !!sideOf(title).rtlMode)
     slide.addShape("rect", { ...bar, fill: { color: DECK.accent } })
   }

@@ -61,7 +61,7 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
           ),
           insert_before: text("A new paragraph before that one."),
           like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
-          delete: flag("Delete that paragraph."),
+          delete: flag("Delete that paragraph. With all those of a table row, the row goes too."),
         }),
         "Done in order; numbers count in the document as the edits before have left it.",
       ),

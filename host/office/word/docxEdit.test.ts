@@ -78,6 +78,20 @@ test.each<[string, edits: DocxEditOp[], rows: string[], note: string]>([
   assert.lengthOf(applied, edits.length)
 })
 
+test("a table row goes when all of its paragraphs are deleted, and their numbers hold until then", () => {
+  const rows = [cells(run("a"), run("b")), cells(run("c"), run("d")), cells(run("e"), run("f"))]
+  const document = wordFile(`${table(...rows)}${next}`)
+  const remove = (...paragraphs: number[]) => paragraphs.map((paragraph) => ({ paragraph, delete: true }))
+  assert.deepEqual(bodyOf(editDocx(document, remove(2, 3)).document), `${table(rows[0]!, rows[2]!)}${next}`)
+  assert.equal(bodyOf(editDocx(document, remove(0, 1, 2, 3, 4, 5)).document), next)
+  const { notes, document: left } = editDocx(document, remove(2))
+  assert.deepEqual(notes, ["edits[0]: paragraph 2 is now empty; it stays, since nothing else stands in its place"])
+  assert.equal(bodyOf(left), `${table(rows[0]!, cells("", run("d")), rows[2]!)}${next}`)
+  const tracked = bodyOf(editDocx(document, remove(2, 3), { trackChanges: true }).document)
+  assert.match(tracked, /<w:tr><w:trPr><w:del [^>]*\/><\/w:trPr><w:tc><w:p><w:pPr>/)
+  assert.notInclude(tracked, "pmr-gone")
+})
+
 test("words that lose their own look are named", () => {
   const english = '<w:rPr><w:lang w:val="en-GB"/></w:rPr>'
   const paragraph = [

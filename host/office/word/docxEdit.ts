@@ -12,6 +12,7 @@ import {
   type Place,
   placesOf,
 } from "./draft.ts"
+import { GONE, withoutEmptiedRows } from "./emptiedRows.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
 import { buildRow, rowsFrom, textsForRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
@@ -80,17 +81,20 @@ export function editDocx(
   let draft = draftOf(pack.xml, part)
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
+  const emptied = new Set<string>()
   while (applied.length < edits.length) {
     const label = `edits[${applied.length}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     const [edit = {}, ...later] = edits.slice(applied.length).map((one) => one ?? {})
-    const editing = { label, revision, texts, note }
+    const noteEmptied = (text: string) => emptied.add(`${label}: ${text}`)
+    const editing = { label, revision, texts, note, noteEmptied }
     const edited = insertRow(draft, [edit, ...later], editing) ?? applyEdit(draft, edit, editing)
     draft = edited.draft
     applied.push(...[edited.applied].flat())
   }
-  texts.write(pack.main, draftText(draft))
-  return { applied, notes: [...notes], document: texts.pack() }
+  const { xml, isClean } = withoutEmptiedRows(draftText(draft), revision)
+  texts.write(pack.main, xml)
+  return { applied, notes: [...notes, ...(isClean ? [] : emptied)], document: texts.pack() }
 }
 
 interface Editing {
@@ -99,6 +103,8 @@ interface Editing {
   readonly revision: Revision
   readonly texts: PackageTexts
   readonly note: (text: string) => void
+  /** For what is only true when the row of the paragraph doesn't go too. */
+  readonly noteEmptied: (text: string) => void
 }
 
 interface Edited {
@@ -177,20 +183,32 @@ function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts:
  * The end of a section stays with its paragraph. The start or end of a field that goes on in other paragraphs, as a table
  * of contents does, moves to the one beside it, so that the field is whole until its last paragraph goes.
  */
-function deleteParagraph(draft: Draft, places: readonly Place[], place: Place, { revision, note }: Editing): Edited {
+function deleteParagraph(
+  draft: Draft,
+  places: readonly Place[],
+  place: Place,
+  { revision, note, noteEmptied }: Editing,
+): Edited {
   const { selfClosed, holds, fieldStarts, fieldEnds } = place.paragraph
   const tracked = revision.tracked && !selfClosed
   const [before, after] = [places[place.index - 1], places[place.index + 1]]
   const cannotMove = (marks: readonly unknown[], first?: Place, second?: Place): boolean =>
     marks.length > 0 && (tracked || !areBeside(draft, first, second))
   const keepsField = cannotMove(fieldStarts, place, after) || cannotMove(fieldEnds, before, place)
+  const isAlone = !tracked && isRequired(draft, place)
   const reason =
     (holds.has(SECTION_END) && "it ends a section") ||
     (keepsField && "a field, such as a table of contents, begins or ends there") ||
-    (!tracked && isRequired(draft, place) && "nothing else stands in its place")
-  if (reason) note(`paragraph ${place.index} is now empty; it stays, since ${reason}`)
+    (isAlone && "nothing else stands in its place")
+  if (reason) {
+    const tell = isAlone ? noteEmptied : note
+    tell(`paragraph ${place.index} is now empty; it stays, since ${reason}`)
+  }
   if (tracked) {
-    const edited = changed(draft, place, (xml, paragraph) => planTrackedParagraphDelete(xml, paragraph, revision))
+    const edited = changed(draft, place, (xml, paragraph) => [
+      ...insertion(paragraph.start + "<w:p".length, GONE),
+      ...planTrackedParagraphDelete(xml, paragraph, revision),
+    ])
     return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
   }
 
@@ -203,7 +221,7 @@ function deleteParagraph(draft: Draft, places: readonly Place[], place: Place, {
     edited = changed(edited, after!, (_, { pPr, innerStart }) => insertion(pPr?.end ?? innerStart, starts))
   edited = changed(edited, place, (xml, { start, end, pPr }) => {
     const properties = pPr ? xml.slice(pPr.start, pPr.end) : ""
-    return [{ start, end, text: reason ? `<w:p>${properties}${ends}${starts}</w:p>` : "" }]
+    return [{ start, end, text: reason ? `<w:p${isAlone ? GONE : ""}>${properties}${ends}${starts}</w:p>` : "" }]
   })
   if (ends && !reason) edited = changed(edited, before!, (_, { end }) => insertion(end - "</w:p>".length, ends))
   return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }

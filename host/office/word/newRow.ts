@@ -25,7 +25,7 @@ export function rowsFrom(xml: string, paragraphs: readonly Paragraph[], last: Pa
   return next?.paragraphs.length === row.paragraphs.length ? [row, next] : [row]
 }
 
-function extentsOfRows(xml: string): Extent[] {
+export function extentsOfRows(xml: string): Extent[] {
   const rows: Extent[] = []
   const open: number[] = []
   for (const { 0: tag, index } of xml.matchAll(/<w:tr(?:\s[^>]*)?>|<\/w:tr>/g))
@@ -58,10 +58,16 @@ export function buildRow(xml: string, model: Row, texts: readonly string[], revi
     end: paragraph.end,
     text: buildParagraph(modelOf(xml, paragraph), texts[index]!, revision, revision.tracked),
   }))
-  const row = applySplices(xml, splices, model.start, model.end)
-  return row.replace(HEAD, (_, start: string, properties = "") => {
-    const added = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
-    const all = withoutElements(properties, ofModel) + added
-    return start.replace(/\s\w+:(?:paraId|textId)="\w*"/g, "") + (all && `<w:trPr>${all}</w:trPr>`)
-  })
+  const added = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
+  const row = withRowProperties(
+    applySplices(xml, splices, model.start, model.end),
+    (all) => withoutElements(all, ofModel) + added,
+  )
+  return row.replace(/^<[^>]*>/, (tag) => tag.replace(/\s\w+:(?:paraId|textId)="\w*"/g, ""))
 }
+
+export const withRowProperties = (row: string, change: (properties: string) => string): string =>
+  row.replace(HEAD, (_, start: string, properties = "") => {
+    const all = change(properties)
+    return start + (all && `<w:trPr>${all}</w:trPr>`)
+  })

@@ -1,0 +1,31 @@
+import { extentsOfRows, withRowProperties } from "./newRow.ts"
+import { type Revision, revisionTag } from "./revisions.ts"
+import { applySplices, type Splice } from "./splices.ts"
+
+/**
+ * Stands in the start tag of a paragraph that a call deletes, until its end. The number of the paragraph stays as it is
+ * till then, though it may be the last one of a table row.
+ */
+export const GONE = ' pmr-gone=""'
+const PARAGRAPH = /<w:p(?=[\s>/])/g
+const NEAR = 200
+const WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tr[\s>]|<w:tbl>).)*?<\/w:tbl>/gs
+
+/** Deletes the table rows of which all paragraphs were deleted. Answers whether no other cell was left empty. */
+export function withoutEmptiedRows(xml: string, revision: Revision): { xml: string; isClean: boolean } {
+  if (!xml.includes(GONE)) return { xml, isClean: true }
+  const splices: Splice[] = []
+  for (const { start, end } of extentsOfRows(xml).sort((a, b) => a.start - b.start)) {
+    const row = xml.slice(start, end)
+    const isEmptied = row.match(PARAGRAPH)?.length === row.split(GONE).length - 1
+    // A table of one row is mostly a box for a text, and nobody has asked for that to go.
+    const isBox =
+      !/<\/w:tr>\s*$/.test(xml.slice(0, start).slice(-NEAR)) && !/^\s*<w:tr[\s>]/.test(xml.slice(end, end + NEAR))
+    if (!isEmptied || isBox || start < (splices.at(-1)?.end ?? 0)) continue
+    const mark = () => `${revisionTag("w:del", revision)}/>`
+    splices.push({ start, end, text: revision.tracked ? withRowProperties(row, (all) => all + mark()) : "" })
+  }
+  const left = applySplices(xml, splices)
+  const whole = splices.length > 0 && !revision.tracked ? left.replace(WITHOUT_ROWS, "") : left
+  return { xml: whole.replaceAll(GONE, ""), isClean: !whole.includes(GONE) }
+}

@@ -161,6 +161,13 @@ test("a document keeps records and asks a model once it has a server side, whose
     return count
   }
   assert.equal(schedules(), 1)
+  await leave()
+  await app.click("Cloud")
+  await app.click("[title='Delete from the cloud']")
+  const question = `document.querySelector("[role=alertdialog]")?.textContent`
+  await app.waitUntil(`${question}?.includes("Everything entered in it is deleted for good: 1 record.")`)
+  await app.click("Cancel")
+  await open(desk)
   await app.click(".doc-viewer [title='Delete from Library']")
   await expect.poll(schedules, { timeout: 15_000 }).toBe(0)
 })

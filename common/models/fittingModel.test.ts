@@ -19,7 +19,7 @@ const providers = [
   ],
   ["grok-3 grok-4-0709 grok-4.3 grok-4-fast grok-code-fast-1", "grok-4-fast grok-4.3 grok-4.3"],
   ["deepseek-v4-flash deepseek-v4-pro", "deepseek-v4-flash deepseek-v4-pro deepseek-v4-pro"],
-  ["sonar sonar-pro sonar-deep-research", "sonar sonar-pro sonar-pro"],
+  ["glm-5 mistral-small-latest mistral-large-latest", "mistral-small-latest mistral-large-latest mistral-large-latest"],
   [
     "allam-2-7b moonshotai/Kimi-K2.6 openai/gpt-oss-20b",
     "moonshotai/Kimi-K2.6 moonshotai/Kimi-K2.6 moonshotai/Kimi-K2.6",

@@ -4,14 +4,14 @@ const EVERYDAY = [
   /^gpt-\d[\d-]*o?$/,
   /^gemini.*-pro$/,
   /^grok-\d[\d-]*$/,
+  // Mistral hosts open models of others beside its own.
+  /^mistral-(large|medium)/,
   /^kimi-k\d[\d-]*(instruct[\d-]*)?$/,
   /^glm-\d[\dp-]*$/,
   /^deepseek-(v\d[\dp-]*(pro)?|chat)$/,
   /^minimax-m\d[\dp-]*$/,
   /^qwen[\d-]*(max|plus|235b.*)$/,
-  /^mistral-(large|medium)/,
   /^command-a[\d-]*$/,
-  /^sonar-pro$/,
   /^gpt-oss-120b/,
   /^(claude|gemini|gpt-\d|grok)/,
 ]
@@ -24,7 +24,6 @@ const QUICK = [
   /^grok-\d.*fast/,
   /^deepseek-(v\d[\d-]*flash|chat)$/,
   /^mistral-small/,
-  /^sonar$/,
   ...EVERYDAY,
 ]
 

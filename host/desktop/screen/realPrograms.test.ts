@@ -48,3 +48,17 @@ test("each value for a spreadsheet lands in its own cell, and an empty one empti
     ["A1 10", "B1 20", "A2 10", "C2 8", "A3 412.5", "B3 893.2", "C3 1305.7"],
   )
 })
+
+test("the menus of a text editor work in the background, also once it has a second window", async (context) => {
+  needs(context, ["mousepad"])
+  const { display, done } = await openDesktop(context)
+  const menu = () => done([{ type: "click", name: "File", window: "first" }])
+  for (const name of ["first.txt", "second.txt"]) {
+    await writeFile(join(display.folder, name), "")
+    display.start("mousepad", "--opening-mode=window", join(display.folder, name))
+    await display.window(name)
+    await vi.waitFor(menu)
+  }
+  await done([{ type: "click", name: "New Window", window: "first" }])
+  await display.window("Untitled")
+})

@@ -1,3 +1,4 @@
+import type { Organization } from "../../common/records/account.ts"
 import { brainKindNames } from "../../common/records/brain.ts"
 import { choice, list, number, text } from "../../common/tools/schema.ts"
 import { createBrainEntry, getBrainEntry, listBrainEntries, searchBrain } from "./brainEntries.ts"
@@ -10,6 +11,21 @@ const EXCERPT_LENGTH = 300
 interface BrainContext {
   /** The team whose entries are meant; null for the account's own. */
   readonly brainOrgId: string | null
+  /** That the account is in. */
+  readonly teams: readonly Pick<Organization, "id" | "name">[]
+}
+
+/** Which brain an answer comes from. Whoever works in a team takes their own one for it. */
+function brainOf(orgId: string | null, teams: BrainContext["teams"]): { brain: string; other_brains?: string } {
+  const name = teams.find(({ id }) => id === orgId)?.name
+  if (orgId) return { brain: name ? `of the team “${name}”` : "of the team" }
+  const others = teams.map((team) => `“${team.name}”`).join(", ")
+  return {
+    brain: "personal, which nobody but the user sees",
+    ...(others && {
+      other_brains: `The brain of ${others} is another one, and was not used. Tell the user: they choose it under Memory → Brain.`,
+    }),
+  }
 }
 
 const search = schemaTool({
@@ -20,7 +36,7 @@ const search = schemaTool({
     "query*": text(),
     limit: number(`How many entries. Default ${DEFAULT_HITS}, at most ${MAX_HITS}.`),
   },
-  async run({ query, limit = DEFAULT_HITS }, { brainOrgId }: BrainContext) {
+  async run({ query, limit = DEFAULT_HITS }, { brainOrgId, teams }: BrainContext) {
     const found = await searchBrain(query, brainOrgId, Math.min(MAX_HITS, Math.max(1, Math.round(limit))))
     const entries = found.map(({ id, title, kind, tags, content }) => ({
       id,
@@ -29,7 +45,7 @@ const search = schemaTool({
       tags,
       excerpt: content.slice(0, EXCERPT_LENGTH),
     }))
-    return { count: entries.length, entries }
+    return { count: entries.length, entries, ...brainOf(brainOrgId, teams) }
   },
 })
 
@@ -37,18 +53,24 @@ const read = schemaTool({
   name: "brain_read",
   description: "Read one entry in full.",
   parameters: { id: text("From brain_search."), title: text("The exact title, when you have no id.") },
-  async run({ id, title }, { brainOrgId }: BrainContext) {
-    const entry = await getBrainEntry(id || (await idOfTitle(title?.trim() ?? "", brainOrgId)), true)
+  async run({ id, title }, context: BrainContext) {
+    const entry = await getBrainEntry(id || (await idOfTitle(title?.trim() ?? "", context)), true)
     const { kind, status, tags, verified_at, content } = entry
-    return { id: entry.id, title: entry.title, kind, status, tags, verified_at, content }
+    const { brain } = brainOf(entry.org_id, context.teams)
+    return { id: entry.id, title: entry.title, kind, status, tags, verified_at, content, brain }
   },
 })
 
-async function idOfTitle(title: string, orgId: string | null): Promise<string> {
+async function idOfTitle(title: string, { brainOrgId: orgId, teams }: BrainContext): Promise<string> {
   if (!title) throw new Error("brain_read needs an `id` or a `title`.")
   const wanted = title.toLowerCase()
   const found = (await listBrainEntries({ orgId, q: title })).find((entry) => entry.title.toLowerCase() === wanted)
-  if (!found) throw new Error(`No Company Brain entry is called "${title}".`)
+  if (!found) {
+    const { brain, other_brains = "" } = brainOf(orgId, teams)
+    throw new Error(
+      `No entry is called "${title}" in the Company Brain that was used (${brain}). ${other_brains}`.trim(),
+    )
+  }
   return found.id
 }
 
@@ -64,7 +86,7 @@ const save = schemaTool({
     source_label: text("Where the knowledge comes from."),
     status: choice(["draft", "active"], "Active only when the user has approved the entry."),
   },
-  async run(args, { brainOrgId }: BrainContext) {
+  async run(args, { brainOrgId, teams }: BrainContext) {
     const { title, content, kind, tags = [], source_label = "captured from a chat", status } = args
     const entry = await createBrainEntry({
       org_id: brainOrgId,
@@ -77,9 +99,9 @@ const save = schemaTool({
     })
     const note =
       entry.status === "active"
-        ? "Saved. Everyone in the workspace can find it."
+        ? `Saved. ${entry.org_id ? "Everyone in the team" : "Only the user"} can find it.`
         : "Saved as a draft. The user has to approve it on the Memory page, under Brain."
-    return { id: entry.id, title: entry.title, status: entry.status, note }
+    return { id: entry.id, title: entry.title, status: entry.status, note, ...brainOf(entry.org_id, teams) }
   },
 })
 

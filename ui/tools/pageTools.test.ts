@@ -1,4 +1,4 @@
-import { afterEach, assert, beforeEach, describe, test, vi } from "vitest"
+import { afterEach, assert, beforeEach, describe, expect, test, vi } from "vitest"
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import { recordOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
@@ -26,32 +26,32 @@ afterEach(() => vi.unstubAllGlobals())
 const answerOf = (result: { result?: string } | undefined) => JSON.parse(result?.result ?? "null")
 
 describe("Company Brain", () => {
+  const teams = [{ id: "org", name: "Meier" }]
+  const [team, personal] = [
+    { brainOrgId: "org", teams },
+    { brainOrgId: null, teams },
+  ]
   const entry = { id: "b1", title: "Refunds", kind: "policy", tags: [], content: "x".repeat(500), status: "active" }
 
   test("a search answers excerpts and counts as no reading", async () => {
     answers = { brainSearch: { entries: [entry] } }
-    const found = answerOf(await brainTools.run("brain_search", { query: "refund", limit: 99 }, { brainOrgId: "org" }))
+    const found = answerOf(await brainTools.run("brain_search", { query: "refund", limit: 99 }, team))
     assert.equal(found.entries[0].excerpt.length, 300)
     assert.deepEqual(asked, [["brainSearch", "refund", "org", 20]])
   })
 
   test("an entry is read by its exact title, and that is counted", async () => {
     answers = { brainList: { entries: [{ ...entry, id: "b0", title: "Refunds abroad" }, entry] }, brainGet: entry }
-    assert.equal(answerOf(await brainTools.run("brain_read", { title: "refunds" }, { brainOrgId: null })).id, "b1")
+    assert.equal(answerOf(await brainTools.run("brain_read", { title: "refunds" }, personal)).id, "b1")
     assert.deepEqual(asked.at(-1), ["brainGet", "b1", true])
-    assert.deepEqual(answerOf(await brainTools.run("brain_read", { title: "Refund" }, { brainOrgId: null })), {
-      ok: false,
-      error: 'No Company Brain entry is called "Refund".',
-    })
+    const { error } = answerOf(await brainTools.run("brain_read", { title: "Refund" }, personal))
+    assert.match(error, /^No entry is called "Refund" in .+ The brain of “Meier” is another one/)
   })
 
   test("what is saved stays a draft, unless active is asked for", async () => {
     answers = { brainCreate: { ...entry, status: "draft" } }
     const args = { title: "Refunds", content: "x", kind: "policy" }
-    assert.match(
-      answerOf(await brainTools.run("brain_save", args, { brainOrgId: "" })).note,
-      /approve it on the Memory page/,
-    )
+    assert.match(answerOf(await brainTools.run("brain_save", args, personal)).note, /approve it on the Memory page/)
     assert.deepInclude(asked[0]?.[1], {
       org_id: null,
       status: "draft",
@@ -59,8 +59,21 @@ describe("Company Brain", () => {
     })
   })
 
+  test("what is saved for everyone is told so only of a team's brain", async () => {
+    const args = { title: "Refunds", content: "x", kind: "policy", status: "active" }
+    answers = { brainCreate: { ...entry, org_id: null } }
+    expect(answerOf(await brainTools.run("brain_save", args, personal))).toMatchObject({
+      note: "Saved. Only the user can find it.",
+      other_brains: expect.stringContaining("Memory → Brain"),
+    })
+    answers = { brainCreate: { ...entry, org_id: "org" } }
+    const saved = answerOf(await brainTools.run("brain_save", args, team))
+    assert.deepInclude(saved, { note: "Saved. Everyone in the team can find it.", brain: "of the team “Meier”" })
+    assert.notProperty(saved, "other_brains")
+  })
+
   test("other tools are somebody else's", async () => {
-    assert.isUndefined(await brainTools.run("read_file", {}, { brainOrgId: null }))
+    assert.isUndefined(await brainTools.run("read_file", {}, personal))
   })
 })
 

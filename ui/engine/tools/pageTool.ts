@@ -1,3 +1,4 @@
+import type { Organization } from "../../../common/records/account.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
 import type { AppSpaceContext } from "../../tools/appSpace.ts"
 import type { ToolFamily } from "../../tools/schemaTool.ts"
@@ -12,6 +13,8 @@ export interface PageToolContext extends AppSpaceContext {
   readonly hearing: boolean
   /** The team whose Company Brain is used; null for the account's own. */
   readonly brainOrgId: string | null
+  /** That the account is in, and that are not suspended. */
+  readonly teams: readonly Organization[]
   artifacts(): readonly ChatArtifact[]
   /** For tools that show cards in the answer, wait for the user or run agents of their own. */
   readonly run: EngineRun

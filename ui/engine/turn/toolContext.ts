@@ -13,6 +13,7 @@ export function toolContext(run: EngineRun): PageToolContext {
     folder: run.folder,
     hearing: run.model.hearing,
     brainOrgId: state.settings.brainOrgId ?? getRequestOrgId() ?? null,
+    teams: state.orgs.filter(({ suspended }) => !suspended),
     artifacts: () => useAppStore.getState().chats[chatId]?.artifacts ?? [],
     library: state.library,
     cloudCopyOf(documentId) {

@@ -61,15 +61,15 @@ export function attachedFilesBlock(attachments: readonly Attachment[], options: 
       const cut = attachment.modelTextTruncated ? " — TRUNCATED, this is the beginning of a longer file" : ""
       return `The user attached "${name}". Its contents follow${cut}:\n\n<file name="${name}">\n${attachment.modelText}\n</file>`
     }
-    if (path) {
+    // Somebody else's has no path here, and nobody has tried to read it.
+    if (path || !attachment.unreadable) {
       return `The user attached "${name}", but it is stored on the computer it was attached from. You have NOT received its contents - say so and ask them to attach the file here, rather than guessing.`
     }
-    const reason = attachment.unreadable ? " (unsupported format, or a scanned document with no text layer)" : ""
     const advice =
       attachment.kind === "image"
         ? "ask them to re-save it as PNG or JPEG"
         : "suggest a format you can read (PDF, DOCX, XLSX, PPTX, or any plain-text file)"
-    return `The user attached "${name}", but it could not be read here${reason}. You have NOT received its contents - say so and ${advice}, rather than guessing.`
+    return `The user attached "${name}", but it could not be read here (unsupported format, or a scanned document with no text layer). You have NOT received its contents - say so and ${advice}, rather than guessing.`
   }
 }
 

@@ -43,6 +43,7 @@ const attachments: readonly [name: string, list: Attachment[], says: string[], h
   ["an earlier recording", [file({ kind: "audio" })], ["cannot hear this one now"]],
   ["a broken recording", [file({ kind: "audio", unreadable: true })], ["NOT heard it. It could not be read here"]],
   ["text without a file", [file({ name: "n.txt", modelText: "hello" })], ['<file name="n.txt">\nhello\n</file>']],
+  ["a colleague's picture", [file({ name: "x.png", kind: "image" })], ["stored on the computer it was attached from"]],
   ["nothing at all", [file({ name: "x.heic", kind: "image", unreadable: true })], ["re-save it as PNG or JPEG"]],
 ]
 for (const [name, list, says, hearing] of attachments) {

@@ -13,6 +13,8 @@ export interface CloudDocBinding {
   readonly problem: string
   /** Publishes what has been changed in the local file. */
   pushFile(): void
+  /** Fetches the newest shared text, where no live session brings it. */
+  fetchShared(): Promise<void>
   /** Puts the shared text back over a change of the local file. Answers whether there was one. */
   revertLocalEdit(): Promise<boolean>
   readonly readOnly: boolean

@@ -94,7 +94,7 @@ function openDocument(
     if (!canEditDoc(cloudDoc)) {
       await exchangeWhole(cloudDoc, mirror, onWritten).catch((error) => {
         if (isGone(error)) throw error
-        warn(`“${cloudDoc.title}” may not be up to date.`, error)
+        warnOld(cloudDoc, error)
       })
       return
     }
@@ -112,7 +112,7 @@ function openDocument(
     }
     mirrored = new MirroredSession(session, mirrorCopy(useAppStore.getState, cloudDoc, mirror), onWritten)
     update({ session, mirrored })
-    await mirrored.start().catch((error) => warn(`“${cloudDoc.title}” may not be up to date.`, error))
+    await mirrored.start().catch((error) => warnOld(cloudDoc, error))
   }
 
   open().catch((error) => !isClosed && update({ phase: "error", error: messageOf(error) }))
@@ -133,6 +133,8 @@ export function exchangeWhole({ id }: CollabDocument, mirror: LibraryEntry, onWr
     return exchange
   })
 }
+
+const warnOld = ({ title }: CollabDocument, error: unknown) => warn(`“${title}” may not be up to date.`, error)
 
 function warn(what: string, error: unknown): void {
   useAppStore.getState().pushToast({ kind: "warn", text: `${what} ${messageOf(error)}` })
@@ -155,6 +157,10 @@ function bindingOf(
       // A session that is still opening takes the file when it starts.
       const pushed = canEditDoc(cloudDoc) ? mirrored?.push() : exchangeWhole(cloudDoc, localDoc, onRemoteChange)
       pushed?.catch((error) => warn(`The change of “${cloudDoc.title}” is not in the cloud yet.`, error))
+    },
+    async fetchShared() {
+      if (canEditDoc(cloudDoc)) return
+      await exchangeWhole(cloudDoc, localDoc, onRemoteChange).catch((error) => warnOld(cloudDoc, error))
     },
     revertLocalEdit: async () =>
       !canEditDoc(cloudDoc) && (await exchangeWhole(cloudDoc, localDoc, onRemoteChange)) === "reverted",

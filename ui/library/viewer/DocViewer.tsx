@@ -109,7 +109,10 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
         mode={editable ? mode : undefined}
         onMode={setMode}
         isReloading={page.isReloading}
-        onReload={() => void refresh(true)}
+        onReload={() => {
+          void refresh(true)
+          void collab?.fetchShared()
+        }}
         onCoEdit={() => setOverlay("coedit")}
         onShare={() => setOverlay("share")}
         hasSharedHistory={hasSharedHistory}

@@ -59,6 +59,8 @@ export function useDraft(chatId: string): Draft {
 
   useEffect(() => {
     const { store, show } = actions
+    // The box before this one stores its last letters when it goes, which is after this one was drawn.
+    if (timer.current === undefined) show(storedDraft(chatId))
     const stopFollowing = useAppStore.subscribe((state, before) => {
       const [stored = "", old = ""] = [state.drafts[chatId], before.drafts[chatId]]
       if (stored === old) return

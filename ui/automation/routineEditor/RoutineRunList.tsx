@@ -87,8 +87,13 @@ function RunEntry({ run }: { run: RoutineRun }) {
             {Math.round(contextPct * 100)}%
           </small>
         )}
-        {isCostUnknown && <small title="Nobody tells what this model costs">cost unknown</small>}
-        {costUsd > 0 && <small>${costUsd.toFixed(3)}</small>}
+        {isCostUnknown ? (
+          <small title="Nobody tells what this model costs">
+            {costUsd > 0 ? `more than $${costUsd.toFixed(3)}` : "cost unknown"}
+          </small>
+        ) : (
+          costUsd > 0 && <small>${costUsd.toFixed(3)}</small>
+        )}
         {chatId && (
           <IconButton title="Open the chat this run happened in" onClick={() => openChat(chatId)}>
             <ArrowUpRight className="i" />

@@ -203,7 +203,7 @@ function scheduleWorkflow(args: JsonRecord, { pushCard }: AssistantToolContext):
   return {
     workflow: name,
     shown: true,
-    note: `A scheduling card is now in your dock. The USER picks a schedule or app trigger and confirms there - the automation is created only when they do. Do NOT claim it is scheduled yet; tell them to configure it in the card. ${scheduledRunsHint}`,
+    note: `A scheduling card is now in your dock. The USER picks a schedule or app trigger and confirms there - the automation is created only when they do. Do NOT claim it is scheduled yet; tell them to configure it in the card. A spending limit is not set there but afterwards in the Workflows tab, under Run automatically. ${scheduledRunsHint}`,
   }
 }
 

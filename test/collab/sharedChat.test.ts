@@ -34,6 +34,13 @@ beforeAll(async () => {
         when: { user: "map" },
         steps: [{ waitMs: 4_000 }, { text: "```html\n// title: Map of the fair\n<h1>Tents</h1>\n```" }],
       },
+      {
+        when: { user: "Ask me", tool: "" },
+        repeat: true,
+        steps: [
+          { call: "ask_user", args: { questions: [{ question: "Which day?", options: ["Saturday", "Sunday"] }] } },
+        ],
+      },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
   })
@@ -125,6 +132,28 @@ test("a file that somebody else attached is never read here", async () => {
   const request = JSON.stringify((await ada.modelRequests()).findLast(({ body }) => "tools" in body))
   assert.include(request, "What does it say?")
   assert.notInclude(request, path)
+  assert.include(request, "stored on the computer it was attached from")
+})
+
+test("a question is for whoever the agent has asked, and nobody else can answer it", async () => {
+  await say(ada, "Ask me something")
+  await bob.waitFor("Which day?")
+  await bob.waitFor("This question is for ada@example.org.")
+  assert.isTrue(await bob.page(`document.querySelector(".question input").matches(":disabled")`))
+  assert.isFalse(await bob.page(`Boolean(document.querySelector("[title='Waiting for your answer']"))`))
+  await ada.click("Sunday")
+  await ada.click("Send answer")
+  await bob.waitUntil(`!document.querySelector(".question")`)
+  await ada.waitUntil(settled)
+})
+
+test("who asks again in a shared chat is told that nobody else gets the copy", async () => {
+  const shared = await bob.page(`${store}.activeChatId`)
+  await bob.hover("[aria-label=Answer]")
+  await bob.click("Retry")
+  await bob.waitFor("nobody else gets what you write in it")
+  await bob.waitUntil(settled)
+  await bob.page(`${store}.selectChat("${shared}")`)
 })
 
 test("a link lets others in until it is turned off", async () => {

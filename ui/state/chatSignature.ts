@@ -1,4 +1,6 @@
-import type { Chat } from "../../common/records/chat.ts"
+import type { Account } from "../../common/records/account.ts"
+import type { Chat, ChatMessage } from "../../common/records/chat.ts"
+import { messageAuthor } from "./messageAuthor.ts"
 
 const MINUTE_MS = 60_000
 
@@ -21,13 +23,19 @@ export function chatSignature(chat: Chat): string {
   if (cached !== undefined) return cached
   const listed = JSON.stringify({ ...chat, ...notListed })
   const minute = Math.floor((chat.updatedAt || 0) / MINUTE_MS)
-  const signature = `${listed}|${awaitsAnswer(chat) ? 1 : 0}|${minute}`
+  const signature = `${listed}|${openQuestion(chat) ? 1 : 0}|${minute}`
   chatSignatureCache.set(chat, signature)
   return signature
 }
 
-/** Whether the agent's last message asks the user something. */
-export function awaitsAnswer(chat: Chat): boolean {
-  const last = chat.messages.at(-1)
-  return last?.role === "assistant" && last.segments.some((segment) => segment.kind === "question" && !segment.answered)
+/** Whether the agent's last message asks the user something, and not somebody else in a shared chat. */
+export function awaitsAnswer(chat: Chat, account: Pick<Account, "id" | "email"> | null): boolean {
+  const asked = openQuestion(chat)
+  return asked !== undefined && messageAuthor(chat, asked.id, account).isUser
+}
+
+function openQuestion({ messages }: Chat): ChatMessage | undefined {
+  const last = messages.at(-1)
+  const asks = last?.segments.some((segment) => segment.kind === "question" && !segment.answered)
+  return asks && last?.role === "assistant" ? last : undefined
 }

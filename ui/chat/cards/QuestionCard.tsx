@@ -3,6 +3,7 @@ import { useId } from "react"
 import type { AgentQuestion } from "../../../common/records/chat.ts"
 import { formatQuestionAnswers } from "../../engine/tools/questionAnswers.ts"
 import { Button } from "../../kit/index.ts"
+import { messageAuthor } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
 import { messageKey } from "../../state/unsaved/unsaved.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
@@ -23,6 +24,7 @@ export function QuestionCard({ chatId, message, index, segment, enabled }: CardP
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
   const { form, change, discard } = useUnsaved(messageKey(chatId, message.id, index), NO_ANSWERS)
   const { chosen, typed } = form
+  const asked = useAppStore(({ chats, account }) => messageAuthor(chats[chatId] ?? {}, message.id, account).label)
   if (answered !== undefined) return <AnsweredQuestions questions={questions} answered={answered} />
 
   const isBlank = !chosen.some((labels) => labels?.length) && !typed.some((text) => text?.trim())
@@ -44,12 +46,13 @@ export function QuestionCard({ chatId, message, index, segment, enabled }: CardP
           question={question}
           chosen={chosen[place] ?? []}
           typed={typed[place] ?? ""}
+          enabled={enabled}
           onChoose={(labels) => change({ chosen: replaced(chosen, place, labels) })}
           onType={(text) => change({ typed: replaced(typed, place, text) })}
         />
       ))}
       <footer>
-        <i className="grow" />
+        <small className="grow">{!enabled && `This question is for ${asked}.`}</small>
         <Button type="submit" disabled={cannotSend}>
           Send answer
         </Button>
@@ -62,11 +65,12 @@ interface QuestionFieldsProps {
   question: AgentQuestion
   chosen: readonly string[]
   typed: string
+  enabled: boolean
   onChoose: (labels: readonly string[]) => void
   onType: (text: string) => void
 }
 
-function QuestionFields({ question, chosen, typed, onChoose, onType }: QuestionFieldsProps) {
+function QuestionFields({ question, chosen, typed, enabled, onChoose, onType }: QuestionFieldsProps) {
   const group = useId()
   const { header, options, multiSelect } = question
   const choose = (label: string) => {
@@ -74,7 +78,7 @@ function QuestionFields({ question, chosen, typed, onChoose, onType }: QuestionF
     else onChoose(chosen.includes(label) ? chosen.filter((other) => other !== label) : [...chosen, label])
   }
   return (
-    <fieldset dir="auto">
+    <fieldset dir="auto" disabled={!enabled}>
       <legend>
         {header && <small>{header}</small>}
         {question.question}

@@ -9,9 +9,10 @@ export function ChatStatusDot({ chat }: { chat: Chat }) {
   const isStreaming = useAppStore((state) => Boolean(state.streaming[chat.id]))
   // The list does not follow what happens inside an answer.
   const isHeld = useAppStore((state) => isStreaming && awaitsPermission(state.chats[chat.id]))
+  const isAsked = useAppStore((state) => awaitsAnswer(chat, state.account))
   if (isHeld) return <Question className="permission" means="Waiting for your permission" />
   if (isStreaming) return <Dot look="warn pulse" means="Generating…" />
-  if (awaitsAnswer(chat)) return <Question means="Waiting for your answer" />
+  if (isAsked) return <Question means="Waiting for your answer" />
   return chat.unread ? <Dot look="ok" means="New response — unread" /> : <Dot means="Read" />
 }
 

@@ -3,6 +3,7 @@ import type { ChatMessage, SendOptions } from "../../../common/records/chat.ts"
 import { messageText } from "../chatText.ts"
 import { isDockedChat, withFork } from "../forkChat.ts"
 import { pageService } from "../services.ts"
+import { sharedDocOf } from "../sharingAccount.ts"
 import type { GetState, Slice } from "../slice.ts"
 
 export interface ForkOptions {
@@ -30,6 +31,10 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
     const pairs = (fork?.messages ?? []).map(({ id }, index) => [parent.messages[index]!.id, id] as const)
     // What was folded or cleared is not sent again.
     pageService("copyTranscripts")?.(parent.id, forkId, new Map(pairs.slice(fork?.compaction?.through)))
+    if (sharedDocOf(parent, get().account) && options.activate !== false) {
+      const text = `This is your own copy of “${parent.title}”: nobody else gets what you write in it.`
+      get().pushToast({ kind: "info", text })
+    }
     if (isDockedChat(parent) && options.activate !== false) get().setNav("sessions")
     get().logEvent("chat_forked", `Forked "${parent.title}"`, forkId)
     return forkId

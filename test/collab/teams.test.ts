@@ -83,6 +83,16 @@ test("an admin gets what another one has saved with a refresh", async () => {
   await ada.waitUntil(`${heading}.value === "Sing with us today"`)
 })
 
+test("who is no longer an admin sees that as soon as something is refused", async () => {
+  await choose(ada, "Role of bob", "[role=option]:first-child")
+  await ada.waitFor("bob@example.org is now a member.")
+  await bob.click(".team-name .button")
+  await bob.press("End")
+  await bob.type(" of Bob\n")
+  await bob.waitFor("Only the team's owner and admins can do that.")
+  await bob.waitUntil(`!document.querySelector(".team-name")`)
+})
+
 test("requests are made for the team that was picked", async () => {
   await choose(bob, "Requests are made for", "[role=option]:last-child")
   await bob.click("Sessions")

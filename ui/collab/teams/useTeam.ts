@@ -45,6 +45,8 @@ export function useTeams() {
       if (done) setStatus({ kind: "ok", text: done })
     } catch (error) {
       setStatus({ kind: "bad", text: messageOf(error) })
+      // The user's role may be another one now.
+      void useAppStore.getState().loadOrgs()
     }
     setIsBusy(false)
   }

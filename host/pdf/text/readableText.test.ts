@@ -70,6 +70,26 @@ const cases: [string, PdfTextRun[], string][] = [
     "Item | May | June\na | 10 | 7\nb |  | 8",
   ],
   [
+    "the words of a wide cell are one, wherever its heading stands",
+    page(
+      [
+        [0, "Time"],
+        [60, "Thu"],
+        [150, "Fri"],
+      ],
+      [
+        [0, "8:00"],
+        [55, "Sport"],
+        [100, "Arts and Crafts"],
+      ],
+      [
+        [0, "9:45"],
+        [125, "Music"],
+      ],
+    ),
+    "Time | Thu | Fri\n8:00 | Sport | Arts and Crafts\n9:45 |  | Music",
+  ],
+  [
     "full tables have no marks",
     page(
       [

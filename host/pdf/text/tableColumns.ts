@@ -21,6 +21,7 @@ export function rowsIn(lines: readonly TextLine[]): ReadonlyMap<TextLine, string
       if (full.length < (skipped > 0 ? 3 : 2)) break
       const columns = columnsOf(full)
       if (!columns) continue
+      if (columns.length === 0) break
       const hasGaps = full.some(({ words }) => columns.some((column) => !words.some((word) => isIn(word, column))))
       const isRow = ({ x1 }: TextLine) => x1 > columns[1]!.x0
       for (const line of table.filter(isRow))
@@ -56,7 +57,7 @@ const isIn = (word: Column, column: Column): boolean => word.x0 < column.x1 && w
 
 const FEW = 4
 
-/** Nothing when the lines have none in common, as in a text that fills its lines. */
+/** Nothing when the lines have none in common, as in a text that fills its lines; none when nobody could tell them. */
 function columnsOf(lines: readonly TextLine[]): readonly Column[] | undefined {
   const strips: Column[] = []
   for (const { x0, x1 } of lines.flatMap(({ words }) => words).sort((a, b) => a.x0 - b.x0)) {
@@ -64,32 +65,40 @@ function columnsOf(lines: readonly TextLine[]): readonly Column[] | undefined {
     if (last && x0 < last.x1) strips[strips.length - 1] = { x0: last.x0, x1: Math.max(last.x1, x1) }
     else strips.push({ x0, x1 })
   }
-  const columns: Column[] = []
+  const columns = [...strips]
   const wordsIn = (column: Column, { words }: TextLine) => words.filter((word) => isIn(word, column))
-  for (const strip of strips) {
-    const last = columns.at(-1)
-    // Neither the first words of cells, such as "New" in "New York", are a column, nor the second ones.
-    const goesOn = lines.every(({ words }) =>
-      words.every((word, index) => !isIn(word, strip) || (index > 0 && !word.isApart)),
-    )
-    const begins = lines.every(({ words }) =>
-      words.every((word, index) => !last || !isIn(word, last) || (words[index + 1] && !words[index + 1]!.isApart)),
-    )
-    if (last && (goesOn || begins)) columns[columns.length - 1] = { x0: last.x0, x1: strip.x1 }
-    else columns.push(strip)
+  const isFilled = (column: Column, line: TextLine) => wordsIn(column, line).length > 0
+  const hasOneCellEach = (column: Column) =>
+    lines.every((line) => wordsIn(column, line).every(({ isApart }, index) => index === 0 || !isApart))
+  const joinWhere = (areOne: (left: Column, right: Column, next?: Column) => boolean) => {
+    for (let at = 0; at < columns.length - 1; ) {
+      const [left, right] = [columns[at]!, columns[at + 1]!]
+      if (areOne(left, right, columns[at + 2])) columns.splice(at, 2, { x0: left.x0, x1: right.x1 })
+      else at++
+    }
   }
   // A heading can stand on the left of its column, and the figures on the right.
   const [heading, ...others] = lines
-  const isFilled = (column: Column, line: TextLine) => wordsIn(column, line).length > 0
-  for (let at = 0; at < columns.length - 1; at++) {
-    const [one, next] = [columns[at]!, columns[at + 1]!]
-    const [alone, rest] = isFilled(one, heading!) ? [one, next] : [next, one]
-    if (isFilled(alone, heading!) && !isFilled(rest, heading!) && !others.some((line) => isFilled(alone, line)))
-      columns.splice(at, 2, { x0: one.x0, x1: next.x1 })
-  }
-  const hasOneCellEach = lines.every((line) =>
-    columns.every((column) => wordsIn(column, line).every(({ isApart }, index) => index === 0 || !isApart)),
-  )
+  const isHeadingOf = (one: Column, figures: Column) =>
+    isFilled(one, heading!) &&
+    !isFilled(figures, heading!) &&
+    !others.some((line) => isFilled(one, line)) &&
+    others.every(({ words }) => words.every((word, index) => !isIn(word, figures) || index === 0 || word.isApart))
+  joinWhere((left, right) => isHeadingOf(left, right) || isHeadingOf(right, left))
+  // So do the words of one cell, such as "New York", unless another line has a cell for each.
+  const areOneCell = (left: Column, right: Column) =>
+    hasOneCellEach({ x0: left.x0, x1: right.x1 }) &&
+    lines.some(({ words }) =>
+      words.some((word, index) => !word.isApart && isIn(word, right) && index > 0 && isIn(words[index - 1]!, left)),
+    )
+  let isClear = true
+  joinWhere((left, right, next) => {
+    const areOne = areOneCell(left, right)
+    // Cells can stand so close that words in the middle could belong to either side.
+    if (areOne && next && areOneCell(right, next) && !hasOneCellEach({ x0: left.x0, x1: next.x1 })) isClear = false
+    return areOne
+  })
+  if (!isClear) return []
   // One wide line of a text would put its own words into columns.
   const isShared = columns.every((column) => {
     const filled = lines.filter((line) => isFilled(column, line))
@@ -97,8 +106,8 @@ function columnsOf(lines: readonly TextLine[]): readonly Column[] | undefined {
   })
   // Two lines of a text can have blanks in the same place by chance.
   const room = lines.length < FEW ? APART * heading!.size : 0
-  const isClear = columns.every(({ x0 }, index) => index === 0 || x0 - columns[index - 1]!.x1 >= room)
-  return hasOneCellEach && isShared && isClear ? columns : undefined
+  const isParted = columns.every(({ x0 }, index) => index === 0 || x0 - columns[index - 1]!.x1 >= room)
+  return columns.every(hasOneCellEach) && isShared && isParted ? columns : undefined
 }
 
 function rowOf({ words }: TextLine, columns: readonly Column[]): string {

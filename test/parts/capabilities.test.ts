@@ -92,8 +92,8 @@ function callDefects(call: string): string[] {
 const blocks = (text: string, tag: string) =>
   [...text.matchAll(new RegExp(`^ *\`\`\`${tag}\\n([\\s\\S]*?)^ *\`\`\``, "gm"))].map(([, body]) => body!)
 
-/** Prompts of the server for terminals, and a field of an answer. */
-const otherNames = ["to_library", "ship_check", "pages_dir"]
+/** Prompts of the server for terminals, and fields of answers. */
+const otherNames = ["to_library", "ship_check", "pages_dir", "not_read"]
 const known = new Set(`${JSON.stringify(schemas)} ${otherNames.join(" ")}`.match(/[a-z]+(?:_[a-z]+)+/g))
 
 for (const file of files) {

@@ -75,6 +75,8 @@ test("what other programs changed while the application was closed can be had ag
   const watching = createLibraryStore(folder, () => {})
   onTestFinished(watching.watch())
   await vi.waitFor(async () => assert.lengthOf(await watching.versions(id), 2))
+  writeFileSync(join(folder, file), "their fourth")
+  await vi.waitFor(() => assert.equal(watching.find(id)?.bytes, 12), 5000)
 })
 
 test("two windows that fetch a cloud document make one of it", async () => {

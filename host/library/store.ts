@@ -88,6 +88,15 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
     return { ...entry, ...changes }
   }
 
+  /** Tools and other programs write into the file itself. */
+  async function noteSize({ id }: LibraryEntry): Promise<void> {
+    const entry = catalogue.find(id)
+    const file = catalogue.fileOf(entry)
+    const bytes = file && (await stat(file).catch(() => undefined))?.size
+    if (!bytes || bytes === entry?.bytes) return
+    change((entries) => entries.map((one) => (one.id === id ? { ...one, bytes } : one)))
+  }
+
   async function create(document: SavedDocument): Promise<LibraryEntry> {
     const { srcPath, title, description = "", sourceChatId = null, isImported, cloudId } = document
     const kind = isDocKind(document.kind) ? document.kind : (srcPath && inferDocKind(srcPath)) || "html"
@@ -173,7 +182,11 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
 
     watch() {
       const stop = watchDocuments(folder, catalogue.list, (entry) => {
-        void inDocument(entry.id, () => libVersions.snapshotIfChanged(entry), entry)
+        const keep = async () => {
+          await libVersions.snapshotIfChanged(entry)
+          await noteSize(entry)
+        }
+        void inDocument(entry.id, keep, entry)
       })
       void (async () => {
         for (const entry of catalogue.list()) {

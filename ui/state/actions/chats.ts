@@ -9,6 +9,7 @@ import { withLink, withoutLink } from "../links.ts"
 import { withMovedChat } from "../moveChat.ts"
 import { withNewChat } from "../newChat.ts"
 import { withoutChats } from "../removeChats.ts"
+import { flushStateSave } from "../saving/schedule.ts"
 import { noteDeletedChats } from "../sharedChats.ts"
 import type { Slice } from "../slice.ts"
 
@@ -49,6 +50,8 @@ export const chatActions: Slice<ChatActions> = (set, get) => {
   /** Takes the chats out of the workspace, and with them what runs in them and what the host keeps of their turns. */
   const removeChats = (chatIds: readonly string[]) => {
     const { chats } = get()
+    // By their files the host knows which pictures go with them.
+    flushStateSave()
     noteDeletedChats(
       get,
       chatIds.map((id) => chats[id]!),

@@ -22,5 +22,7 @@ export function useAnsweringModelName(id: string | undefined): string {
 
 function wordsOf(slug: string): string {
   const words = (slug.split("/").at(-1) ?? slug).split("-")
-  return words.map((word) => word.slice(0, 1).toUpperCase() + word.slice(1)).join(" ")
+  const name = words.map((word) => word.slice(0, 1).toUpperCase() + word.slice(1)).join(" ")
+  // As the lists write it, which may arrive a moment later.
+  return name.replace(/^Gpt /, "GPT-")
 }

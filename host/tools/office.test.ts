@@ -15,7 +15,9 @@ afterAll(() => rmSync(root, { recursive: true }))
 const tasks: Record<string, (...args: never[]) => unknown> = officeTasks
 const call = async (task: string, args: unknown[]) => tasks[task]!(...(args as never[]))
 const tools = new Map(
-  officeToolsWith({ call: call as OfficeCalls["call"] }).map((tool) => [tool.schema.function.name, tool]),
+  officeToolsWith({ call: call as OfficeCalls["call"] }, async (path) => path.endsWith("inLibrary.docx")).map(
+    (tool) => [tool.schema.function.name, tool],
+  ),
 )
 const folder = new WorkingFolder(root, false)
 const run = async (name: string, args: Record<string, unknown>, secrets: readonly Secret[] = []) =>
@@ -52,8 +54,11 @@ test("a file that had more than the new one stays beside it, unless the agent wr
   assert.deepEqual(readFileSync(join(root, "costs (before).docx")), former)
   assert.equal(await write("|a|\n|-|\n|b|"), "")
   assert.match(await write("Costs: 42"), /lacks what the former one had: 1 table\. Unless/)
+  writeFileSync(join(root, "inLibrary.docx"), former)
+  await run("read_docx", { path: "inLibrary.docx" })
+  assert.include(await run("write_docx", { path: "inLibrary.docx", markdown: "Costs: 42" }), "version history")
   assert.deepEqual(
-    readdirSync(root).filter((name) => name.startsWith("costs")),
+    readdirSync(root).filter((name) => /^costs|before/.test(name)),
     ["costs (before).docx", "costs.docx"],
   )
 })

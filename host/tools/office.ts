@@ -5,6 +5,7 @@ import { either, flag, list, number, record, text, textOrEmpty } from "../../com
 import { withoutSecrets } from "../credentials/hiddenText.ts"
 import { requireExt } from "../files/guards.ts"
 import { inTurn } from "../files/inTurn.ts"
+import { getLibrary } from "../library/index.ts"
 import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
 import { freeCopy } from "./freeCopy.ts"
@@ -19,7 +20,11 @@ const CHECK = "Any warning in `check` is a defect to fix."
 export type OfficeCalls = Pick<OfficeThread, "call">
 
 /** Word files, workbooks and presentations. */
-export function officeToolsWith(thread: OfficeCalls): HostTool[] {
+/** `willKeep` tells whether the Library keeps what a file holds before a change. */
+export function officeToolsWith(
+  thread: OfficeCalls,
+  willKeep: (path: string) => Promise<boolean> = async () => false,
+): HostTool[] {
   const readDocx = hostTool({
     name: "read_docx",
     readsLibrary: true,
@@ -117,6 +122,8 @@ export function officeToolsWith(thread: OfficeCalls): HostTool[] {
     if (!former || lost.length === 0) return []
     const missing = `the new ${path} lacks what the former one had: ${lost.join(", ")}`
     if (await isOwnWork(context, path, former)) return [`${missing}. Unless that was wanted, write it again with them`]
+    if (await willKeep(folder.path(path)))
+      return [`${missing}. Tell the user, who can restore the former one from the document's version history`]
     const copy = await freeCopy(folder, path, "before")
     await folder.writeFile(copy, await former.readFile())
     return [
@@ -231,4 +238,4 @@ function withWarnings(check: DocumentCheck, more: readonly string[]): DocumentCh
   return warnings.length > 0 ? { ...check, complete: false, warnings } : check
 }
 
-export const officeTools = officeToolsWith(officeThread)
+export const officeTools = officeToolsWith(officeThread, (path) => getLibrary().store.willKeep(path))

@@ -15,7 +15,8 @@ export function readableText(runs: readonly PdfTextRun[], joinsLines = false): s
   for (const [index, line] of lines.entries()) {
     const row = rows.get(line)
     const before = lines[index - 1]
-    const goesOn = before && !row && !rows.has(before) && isSameParagraph(lines, index)
+    const hasRoom = text.length - text.lastIndexOf("\n") < LONGEST
+    const goesOn = before && !row && !rows.has(before) && hasRoom && isSameParagraph(lines, index)
     const words = row ?? joined(line.words)
     if (!goesOn) text += `${text && "\n"}${row ? "" : line.indent}${words}`
     else if (DIVIDED.test(text) && /^\p{Ll}/u.test(words) && !/^(?:and|bis|oder|or|sowie|to|und)\b/.test(words))
@@ -24,6 +25,9 @@ export function readableText(runs: readonly PdfTextRun[], joinsLines = false): s
   }
   return text
 }
+
+/** Of longer lines read_file shows only the beginning. */
+const LONGEST = 1800
 
 const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]$/u
 const NEW_POINT = /^(?:[^\p{L}\p{N}("'„“«]\s|\(?(?:\d+|\p{L})[.)]\s|\d+(?:\.\d+)+\s)/u

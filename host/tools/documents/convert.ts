@@ -115,7 +115,7 @@ async function convertFolder(job: Job, path: string, target: string) {
   const found = await documentsIn(folder, path, 1)
   const files: FileResult[] = []
   const older = found.filter((source) => !isDocument(source))
-  for (const source of older)
+  for (const source of older.slice(0, MAX_FILES))
     files.push({ source: shown(folder, source), error: (await wayToReadOlder(shown(folder, source))) ?? "" })
   const documents = found.filter(isDocument)
   const placeOf = (source: string) => join(target, relative(path, source))
@@ -136,6 +136,7 @@ async function convertFolder(job: Job, path: string, target: string) {
       `${countOf(before, "document")} had been converted before and ${before === 1 ? "is" : "are"} not listed.`,
     left > 0 &&
       `${countOf(left, "document")} ${left === 1 ? "is" : "are"} still to be converted: make the same call again.`,
+    older.length > MAX_FILES && `${older.length - MAX_FILES} more files of older or other kinds are not listed.`,
     "Read the outputs with read_file.",
   ]
   return {

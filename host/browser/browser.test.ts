@@ -323,6 +323,14 @@ test("reads and scrolls all of a page with several stories", async () => {
   assert.match(String(further?.note), /^Nothing moved/)
 })
 
+test("numbers no row that is scrolled out of its grid", async () => {
+  const { marks } = await open("/orders-grid", { screenshot: true, marks: true })
+  assert.deepEqual(
+    (marks as { text: string }[]).map(({ text }) => text),
+    ["Order 0", "Order 1", "Save"],
+  )
+})
+
 test("reads what a web component shows, and no scripts", async () => {
   await open("/component")
   assert.equal((await ask("read", "chat")).content, "Prices\n\nTea is cheap, given.")

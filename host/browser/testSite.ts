@@ -116,6 +116,11 @@ const COMPONENT = `<!doctype html><title>Parts</title><my-app><b>given</b></my-a
 </script>`
 
 /** A list of which a web component holds only the prices. */
+/** Its rows scroll within it. */
+const GRID = `<title>Orders</title><div style="height: 60px; overflow: auto">
+${Array.from({ length: 20 }, (_, row) => `<p style="height: 30px; margin: 0"><a href="/${row}">Order ${row}</a></p>`).join("")}
+</div><button>Save</button>`
+
 const PRICES = `<!doctype html><title>Prices</title>
 <h1>All that we have on our shelves today</h1><pre>a  b</pre><table><tr><td>Green tea<td><my-price></my-price></table><script>
   customElements.define("my-price", class extends HTMLElement {
@@ -175,6 +180,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/news") return send(200, { "Content-Type": "text/html" }, NEWS)
     if (url === "/prices") return send(200, { "Content-Type": "text/html" }, PRICES)
     if (url === "/story") return send(200, { "Content-Type": "text/html" }, STORY)
+    if (url === "/orders-grid") return send(200, { "Content-Type": "text/html" }, GRID)
     if (url === "/nothing") return send(204, {})
     if (url === "/broken") return send(500, {})
     if (url === "/component") return send(200, { "Content-Type": "text/html" }, COMPONENT)

@@ -1,4 +1,4 @@
-import { __label, __vis, boxOf, CONTROLS, elementsIn, faceOf, globals, shortened, tagOf } from "./find.ts"
+import { __label, __vis, boxOf, CONTROLS, elementsIn, faceOf, globals, parentOf, shortened, tagOf } from "./find.ts"
 import { stateOf } from "./read.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
@@ -32,7 +32,24 @@ function __collect(limit: number): readonly Element[] {
     if (!element.matches(MARKED)) continue
     const { left, top, right, bottom } = faceOf(element).getBoundingClientRect()
     const isOutside = bottom < 0 || right < 0 || top > innerHeight || left > innerWidth
-    if (!isOutside && __vis(element)) elements.push(element)
+    if (!isOutside && __vis(element) && !isScrolledAway(faceOf(element))) elements.push(element)
   }
   return elements
+}
+
+/** Out of a list or a grid that scrolls by itself: its number would stand across what lies beside that. */
+function isScrolledAway(element: Element): boolean {
+  const { left, top, right, bottom } = element.getBoundingClientRect()
+  let { position } = getComputedStyle(element)
+  for (let holder = parentOf(element); holder && holder !== document.body; holder = parentOf(holder)) {
+    if (position === "fixed") return false
+    const style = getComputedStyle(holder)
+    // What is laid out freely is cut only by what it is laid out in.
+    if (position === "absolute" && style.position === "static") continue
+    position = style.position
+    if (style.overflow === "visible" || style.display === "contents") continue
+    const view = holder.getBoundingClientRect()
+    if (bottom <= view.top || top >= view.bottom || right <= view.left || left >= view.right) return true
+  }
+  return false
 }

@@ -49,9 +49,12 @@ function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boo
       )
     case "image":
       return <MarkdownImage address={decodeHTMLStrict(token.href)} name={token.text.replaceAll("\\$", "$")} />
-    case "html":
-      // The one tag that models need, because a table's cell has no other way to a second line.
+    case "html": {
+      const [, Raised, text = ""] = /^<(sup|sub)>([^<]+)<\/\1>$/.exec(token.text) ?? []
+      if (Raised === "sup" || Raised === "sub") return <Raised>{decodeHTMLStrict(text)}</Raised>
+      // Models need it, because a table's cell has no other way to a second line.
       return /^<br\s*\/?>$/i.test(token.text) ? <br /> : token.text
+    }
     case "text":
       return "tokens" in token && token.tokens ? inner() : <Words text={decodeHTMLStrict(token.text)} live={live} />
     case "escape":

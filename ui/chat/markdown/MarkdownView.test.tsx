@@ -20,6 +20,7 @@ function outline(node: Node): string {
   if (node.dataset.tex) return `⟦${node.dataset.tex.replace(/^\$+|\$+$/g, "")}⟧`
   if (node.dataset.number) return `${node.dataset.number}. ${inner};`
   if (node.matches("a")) return `[${inner}→${node.getAttribute("href")}]`
+  if (node.matches("sup, sub")) return `^${inner}^`
   if (node.matches("del")) return `⟨${inner}⟩`
   if (node.matches("ul")) return `<ul>${inner}`
   if (node.matches(".named figcaption")) return `(${inner.trim()})`
@@ -55,6 +56,7 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["bars in code and formulas part no cells", table("`a || b` rest | $|x|$ and more"), "a || b rest;⟦|x|⟧ and more;"],
   ["cells that are too many stay in the last", table("1 | 2 | 3"), "1;2 | 3;"],
   ["an address that is not opened is shown", "[it](src/a.ts) ![c](c.png) [b.ts](b.ts)", "it (src/a.ts) c (c.png) b.ts"],
+  ["powers are raised", "10<sup>3</sup> m, H<sub>2</sub>O, <b>x</b> <sup>", "10^3^ m, H^2^O, <b>x</b> <sup>"],
   ["a block of HTML keeps its lines", "<details>\n$5 a\n</details>", "<details>\n$5 a\n</details>"],
   ["a footnote is not taken for a link", "A[^1]\n\n[^1]: Smith", "A[^1][^1]: Smith"],
   ["what looks like the address of a link is text when no link uses it", "- [Answer]: B\n- b", "<ul>[Answer]: Bb"],

@@ -15,9 +15,23 @@ const unusedDefinition: TokenizerExtension = {
   },
 }
 
+/** What documents have raised or lowered comes to models in these tags, and back from them. */
+const raisedText: TokenizerExtension = {
+  name: "raisedText",
+  level: "inline",
+  start: (source) => {
+    const place = source.search(/<su[pb]>/)
+    return place < 0 ? undefined : place
+  },
+  tokenizer(source) {
+    const raw = /^<(su[pb])>[^<\n]+<\/\1>/.exec(source)?.[0]
+    return raw ? { type: "html", raw, text: raw } : undefined
+  },
+}
+
 const markdown = new Marked({ gfm: true, breaks: false, extensions: undefined })
 markdown.use({
-  extensions: [...markdownExtensions, unusedDefinition],
+  extensions: [...markdownExtensions, unusedDefinition, raisedText],
   // False leaves it to the standard rule, undefined finds nothing.
   tokenizer: {
     // A single tilde is a range: "5~10 minutes".

@@ -1,7 +1,7 @@
 import { useState } from "react"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { canEditDoc } from "../collab/cloudRights.ts"
-import { cloudCopies } from "../state/cloudMirrors.ts"
+import { cloudCopies } from "../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../state/store.ts"
 import { useSharedCloudDoc } from "./cloud/useSharedCloudDoc.ts"
 import { DocViewer } from "./viewer/DocViewer.tsx"

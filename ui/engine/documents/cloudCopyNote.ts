@@ -1,5 +1,5 @@
 import { isRecord, parseJson, textOf } from "../../../common/json.ts"
-import { cloudCopies } from "../../state/cloudMirrors.ts"
+import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const OLD_COPY =

@@ -1,5 +1,5 @@
 import { getRequestOrgId } from "../../models/requestOrg.ts"
-import { cloudCopies } from "../../state/cloudMirrors.ts"
+import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../tools/pageTool.ts"
 import type { EngineRun } from "./engineRun.ts"

@@ -1,6 +1,6 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
-import { readOnlyMirrorIds } from "../../state/cloudMirrors.ts"
+import { readOnlyMirrorIds } from "../../state/cloud/cloudMirrors.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"

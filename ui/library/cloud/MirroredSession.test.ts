@@ -1,6 +1,6 @@
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
 import type { CoEditSession } from "../../collab/session/coEditSession.ts"
-import type { LocalCopy } from "../../state/exchangeText.ts"
+import type { LocalCopy } from "../../state/cloud/exchangeText.ts"
 import { MirroredSession } from "./MirroredSession.ts"
 
 /** A session whose text others change, and a file that the agent changes. Both have gone on from `exchanged`. */

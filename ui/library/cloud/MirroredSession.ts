@@ -1,7 +1,7 @@
 import { mergeTexts } from "../../../common/mergeTexts.ts"
 import type { CoEditSession } from "../../collab/session/coEditSession.ts"
-import { liveDocumentIds } from "../../state/cloudMirrors.ts"
-import { type CloudSide, exchangeText, type LocalCopy } from "../../state/exchangeText.ts"
+import { liveDocumentIds } from "../../state/cloud/cloudMirrors.ts"
+import { type CloudSide, exchangeText, type LocalCopy } from "../../state/cloud/exchangeText.ts"
 import { quietly } from "../../state/quietly.ts"
 
 const MIRROR_WRITE_QUIET_MS = 900

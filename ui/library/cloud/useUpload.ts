@@ -1,6 +1,6 @@
 import { useCallback, useRef, useState } from "react"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
-import { cloudCopies } from "../../state/cloudMirrors.ts"
+import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 
 interface UploadSteps {

@@ -3,7 +3,7 @@ import { keysNamedIn } from "../../../common/keyReferences.ts"
 import type { DocumentApp } from "../../../common/records/apps.ts"
 import { callServer, hasServerApi, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
-import { cloudCopies } from "../../state/cloudMirrors.ts"
+import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { DocumentKeys } from "./documentKeys.ts"
 

@@ -1,7 +1,7 @@
 import { CloudCheck, CloudUpload, MessageSquare, Trash2 } from "lucide-react"
 import { useEffect, useState } from "react"
 import { Button, SectionLabel, Spinner } from "../../kit/index.ts"
-import { cloudNoteIn } from "../../state/noteDocuments.ts"
+import { cloudNoteIn } from "../../state/cloud/noteDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 import { NoteArtifactPreview } from "./NoteArtifactPreview.tsx"
 import type { FullNote } from "./noteForm.ts"

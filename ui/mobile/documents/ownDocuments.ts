@@ -1,6 +1,6 @@
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
-import { mirrorOf } from "../../state/cloudMirrors.ts"
+import { mirrorOf } from "../../state/cloud/cloudMirrors.ts"
 
 /** What the user has on the account's server, and what lies on this computer alone. */
 export type OwnDocument =

@@ -1,6 +1,6 @@
 import { SAVED_UI_FIELDS, type SavedLayout, type UiState } from "../../../common/records/settings.ts"
 import { getBridge } from "../../bridge.ts"
-import { savedCloudMarks } from "../cloudMarks.ts"
+import { savedCloudMarks } from "../cloud/cloudMarks.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
 
 export type Layout = Pick<WorkspaceState, "settings" | "account" | "ui">

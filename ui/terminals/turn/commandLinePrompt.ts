@@ -2,7 +2,7 @@ import { attachedFilesBlock } from "../../engine/blocks/attachedFiles.ts"
 import { contextSegmentBlock } from "../../engine/blocks/contextItem.ts"
 import { mentionsBlock } from "../../engine/blocks/mentions.ts"
 import { documentEditingPrompt } from "../../engine/prompt/documentEditing.ts"
-import { readOnlyMirrorIds } from "../../state/cloudMirrors.ts"
+import { readOnlyMirrorIds } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { TurnRequest } from "../../state/turnDrivers.ts"
 

@@ -1,8 +1,8 @@
-import { bytesToBase64 } from "../../common/base64.ts"
-import { withUnixLineEnds } from "../../common/lineEnds.ts"
-import { mergeTexts } from "../../common/mergeTexts.ts"
-import { getBridge } from "../bridge.ts"
-import { quietly } from "./quietly.ts"
+import { bytesToBase64 } from "../../../common/base64.ts"
+import { withUnixLineEnds } from "../../../common/lineEnds.ts"
+import { mergeTexts } from "../../../common/mergeTexts.ts"
+import { getBridge } from "../../bridge.ts"
+import { quietly } from "../quietly.ts"
 
 // The one place where a cloud text is written into a copy on this computer, and the other way round. What is newer is
 // never told by a clock: it is whatever differs from the text that the two last had in common.

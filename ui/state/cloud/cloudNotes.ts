@@ -1,8 +1,10 @@
 import { nanoid } from "nanoid"
-import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { CloudNote, MemoryNote, MemoryNoteInput } from "../../common/records/memory.ts"
-import { callServer } from "../account/callServer.ts"
-import { getBridge } from "../bridge.ts"
+import type { CloudDocumentInput, CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { CloudNote, MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import { callServer } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { quietly } from "../quietly.ts"
+import type { GetState } from "../slice.ts"
 import { exchangeText, forgetExchanged, type LocalCopy, noteExchanged } from "./exchangeText.ts"
 import {
   cloudNoteIn,
@@ -18,8 +20,6 @@ import {
   placeOf,
   textHere,
 } from "./noteDocuments.ts"
-import { quietly } from "./quietly.ts"
-import type { GetState } from "./slice.ts"
 
 // Memory notes that the user has saved to the cloud, where workflows and other computers may go on with them.
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest"
-import type { HostBridge } from "../../common/bridge.ts"
-import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
-import { useAppStore } from "./store.ts"
-import { firstState } from "./workspaceState.ts"
+import type { HostBridge } from "../../../common/bridge.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../../common/records/library.ts"
+import { useAppStore } from "../store.ts"
+import { firstState } from "../workspaceState.ts"
 
 const pdf = "data:application/pdf;base64,JVBERi0="
 const act = useAppStore.getState()

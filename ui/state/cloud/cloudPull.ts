@@ -1,12 +1,12 @@
-import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { LibraryEntry } from "../../common/records/library.ts"
-import { callServer } from "../account/callServer.ts"
-import { getBridge } from "../bridge.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
+import { callServer } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { quietly } from "../quietly.ts"
+import type { GetState } from "../slice.ts"
 import { cloudMarkOf } from "./cloudMarks.ts"
 import { addMirror, exchangeMirror, liveDocumentIds, mirrorOf } from "./cloudMirrors.ts"
 import { takeCloudNotes } from "./cloudNotes.ts"
-import { quietly } from "./quietly.ts"
-import type { GetState } from "./slice.ts"
 
 interface Pulled {
   readonly written: number

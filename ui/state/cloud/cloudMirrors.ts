@@ -1,11 +1,11 @@
-import { isDocKind, isFileKind, isTextKind } from "../../common/fileKinds.ts"
-import type { CloudDocumentInput, CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../common/records/library.ts"
-import { callServer } from "../account/callServer.ts"
-import { getBridge } from "../bridge.ts"
+import { isDocKind, isFileKind, isTextKind } from "../../../common/fileKinds.ts"
+import type { CloudDocumentInput, CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../../common/records/library.ts"
+import { callServer } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { quietly } from "../quietly.ts"
+import type { GetState } from "../slice.ts"
 import { type Exchange, exchangeText, type LocalCopy, noteExchanged } from "./exchangeText.ts"
-import { quietly } from "./quietly.ts"
-import type { GetState } from "./slice.ts"
 
 // Library documents on this computer that mirror documents of the account's server.
 

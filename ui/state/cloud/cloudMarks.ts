@@ -1,5 +1,5 @@
-import { isRecord, textOf } from "../../common/json.ts"
-import type { SavedLayout } from "../../common/records/settings.ts"
+import { isRecord, textOf } from "../../../common/json.ts"
+import type { SavedLayout } from "../../../common/records/settings.ts"
 
 // How far the account's cloud documents were pulled onto this computer. Each account has a mark of its own: with the
 // one of another, changes would be missed, and without any, old texts would come back over newer ones.

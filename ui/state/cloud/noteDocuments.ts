@@ -1,11 +1,11 @@
-import { parseJson, recordOf, textOf } from "../../common/json.ts"
-import { foldedName, sanitizeNoteName } from "../../common/notes/noteNames.ts"
-import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
-import type { CloudNote, CloudNotes } from "../../common/records/memory.ts"
-import { callServer } from "../account/callServer.ts"
-import { getBridge } from "../bridge.ts"
-import { quietly } from "./quietly.ts"
-import type { GetState } from "./slice.ts"
+import { parseJson, recordOf, textOf } from "../../../common/json.ts"
+import { foldedName, sanitizeNoteName } from "../../../common/notes/noteNames.ts"
+import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
+import type { CloudNote, CloudNotes } from "../../../common/records/memory.ts"
+import { callServer } from "../../account/callServer.ts"
+import { getBridge } from "../../bridge.ts"
+import { quietly } from "../quietly.ts"
+import type { GetState } from "../slice.ts"
 
 // Which notes here belong to which cloud documents. A document belongs to a note once one was made from the other here, and
 // a note to one document. Names and vaults of two computers may be the same by chance, so otherwise only an equal text tells

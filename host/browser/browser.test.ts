@@ -335,7 +335,7 @@ test("reads what a web component shows, and no scripts", async () => {
   await open("/component")
   assert.equal((await ask("read", "chat")).content, "Prices\n\nTea is cheap, given.")
   await open("/prices")
-  const list = "All that we have on our shelves today\n\na  b\n\nGreen tea\t3.50"
+  const list = "All that we have on our shelves today\n\na  b\n\nGreen tea\t3.50\n\n1200\n300\nOpen\n9-17 \nMore"
   assert.equal((await ask("read", "chat")).content, list)
 })
 

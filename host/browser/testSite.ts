@@ -115,14 +115,15 @@ const COMPONENT = `<!doctype html><title>Parts</title><my-app><b>given</b></my-a
   })
 </script>`
 
-/** A list of which a web component holds only the prices. */
 /** Its rows scroll within it. */
 const GRID = `<title>Orders</title><div style="height: 60px; overflow: auto">
 ${Array.from({ length: 20 }, (_, row) => `<p style="height: 30px; margin: 0"><a href="/${row}">Order ${row}</a></p>`).join("")}
 </div><button>Save</button>`
 
+/** A list of which a web component holds only the prices. */
 const PRICES = `<!doctype html><title>Prices</title>
-<h1>All that we have on our shelves today</h1><pre>a  b</pre><table><tr><td>Green tea<td><my-price></my-price></table><script>
+<h1>All that we have on our shelves today</h1><pre>a  b</pre><table><tr><td>Green tea<td><my-price></my-price></table>
+<p>1200<br>300</p>Open<br>9-17 <details><summary>More</summary><p>Closed</p></details><script>
   customElements.define("my-price", class extends HTMLElement {
     constructor() {
       super()

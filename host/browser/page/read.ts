@@ -1,4 +1,4 @@
-import { __label, __vis, CONTROLS, elementsIn, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
+import { __label, __vis, CONTROLS, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
 const DEFAULT_CHARS = 30_000
@@ -31,11 +31,7 @@ function rootOf(selector: string): Element {
 
 function textOf(root: Element | null): string {
   const element = root ?? document.querySelector("main") ?? onlyArticle() ?? document.body
-  if (!element) return ""
-  const shown = shownText(element)
-  const hasComponents = [element, ...elementsIn(element)].some(({ shadowRoot }) => shadowRoot)
-  const whole = hasComponents ? textWithin(element) : ""
-  return (lettersIn(whole) > lettersIn(shown) ? whole : shown).replace(/\n{3,}/g, "\n\n").trim()
+  return element ? textWithin(element).replace(/\n\s*\n/g, "\n\n").trim() : ""
 }
 
 /** Of a front page or a thread no article stands for the whole. Comments on an article may be articles within it. */
@@ -44,19 +40,26 @@ function onlyArticle(): Element | null {
   return others.length > 0 ? null : article
 }
 
-const lettersIn = (text: string) => text.replace(/\s+/g, "").length
+/** The page's own text, with what web components keep to themselves in its places. */
+function textWithin(element: Element): string {
+  const isPlain = element instanceof HTMLElement && ![element, ...element.querySelectorAll("*")].some(isComposed)
+  if (isPlain) return shownText(element)
+  const given = element instanceof HTMLSlotElement ? element.assignedNodes() : []
+  const parts = given.length > 0 ? given : [...(element.shadowRoot ?? element).childNodes]
+  return parts.map(textOfPart).join("")
+}
 
-/** Also what web components keep to themselves, which no page counts among its text. */
-function textWithin(node: Node): string {
+const isComposed = (element: Element) => element.shadowRoot !== null || element instanceof HTMLSlotElement
+
+function textOfPart(node: Node): string {
   if (node instanceof Text) return isAsWritten(node) ? node.data : node.data.replace(/\s+/g, " ")
-  if (!(node instanceof Element) || node.matches("script, style, template, noscript")) return ""
-  const { display, visibility } = getComputedStyle(node)
-  if (display === "none" || visibility === "hidden") return ""
-  const given = node instanceof HTMLSlotElement ? node.assignedNodes() : []
-  const parts = given.length > 0 ? given : [...(node.shadowRoot ?? node).childNodes]
-  const text = parts.map(textWithin).join("")
-  if (display === "table-cell") return `${text.trim()}\t`
-  return display.startsWith("inline") || display === "contents" ? text : `\n${text.trim()}\n`
+  if (node instanceof HTMLBRElement) return "\n"
+  if (!(node instanceof Element)) return ""
+  const { display } = getComputedStyle(node)
+  if (display === "contents") return textWithin(node)
+  if (!node.checkVisibility({ visibilityProperty: true })) return ""
+  if (display === "table-cell") return `${textWithin(node).trim()}\t`
+  return display.startsWith("inline") ? textWithin(node) : `\n${textWithin(node).trim()}\n`
 }
 
 const isAsWritten = ({ parentElement }: Text) =>

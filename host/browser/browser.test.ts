@@ -114,13 +114,16 @@ test("does what a person does", async () => {
 
 test("fills fields, goes through the history, and stops at twelve steps", async () => {
   await open("/")
-  const [typed, letter, box, page] = await act([
+  const [typed, letter, box, main, end, page] = await act([
     { type: "fill", selector: "textarea", text: " and new", clear: false },
     { type: "type", selector: "[contenteditable]", text: "Bye" },
     { type: "scroll", selector: "#box", amount: 100 },
+    { type: "scroll", selector: "main", amount: 50 },
+    { type: "scroll", selector: "#box", amount: 9999 },
     { type: "scroll", to: "bottom" },
   ])
   assert.deepEqual([typed?.value, letter?.value, box?.scrollTop], ["old and new", "Bye", 100])
+  assert.deepEqual([main?.scrollY, end?.scrollTop], [50, 840])
   assert.isAbove(Number(page?.scrollY), 5000)
   await act([
     { type: "click", text: "continue" },

@@ -61,13 +61,27 @@ export async function performActions(
       outcome = failed(stop.aborted ? "the user pressed Stop during this step" : messageOf(error))
     }
     const { atOnce, ...result } = outcome
-    if (!atOnce) await wait(numberIn(step.after_ms, 180, 0, 3000), undefined, { signal: stop }).catch(() => {})
+    if (!atOnce) {
+      await wait(numberIn(step.after_ms, 180, 0, 3000), undefined, { signal: stop }).catch(() => {})
+      await untilArrived(page, stop)
+    }
     stopListening()
     results.push({ action, ...result, ...(refused.length > 0 && { refused: refused.slice(0, MAX_REFUSED) }) })
   }
   return results
 }
 
+/** What a slow server answers to a click belongs to the click: another page, or a file in place of one. */
+async function untilArrived(page: HiddenPage, stop: AbortSignal): Promise<void> {
+  const end = Date.now() + ARRIVE_MS
+  for (let isLeaving = page.isLeaving; isLeaving && Date.now() < end && !stop.aborted; ) {
+    isLeaving = page.isLeaving
+    // Once more after the answer: the browser tells of a file a moment later.
+    await wait(100)
+  }
+}
+
+const ARRIVE_MS = 5000
 const MAX_REFUSED = 5
 const STILL_BUSY =
   "The page has taken the click and is still busy with it. Look what has come of it before you click again."

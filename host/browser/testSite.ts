@@ -190,8 +190,10 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/booking") return send(200, { "Content-Type": "text/html" }, BOOKING)
     if (url === "/advert")
       return send(200, { "Content-Type": "text/html" }, `<title>Today</title>News<img src="/slow">`)
-    if (url === "/file.zip")
-      return send(200, { "Content-Disposition": "attachment", "Content-Type": "application/zip" }, "PK")
+    if (url === "/file.zip") {
+      const fields = { "Content-Disposition": "attachment", "Content-Type": "application/zip" }
+      return setTimeout(() => send(200, fields, "PK"), 800)
+    }
     if (url === "/report.pdf") return send(200, { "Content-Type": "application/pdf" }, "%PDF-1.4")
     if (url === "/locked") return send(401, { "WWW-Authenticate": 'Basic realm="x"' }, "No entry")
     if (url === "/leaves")

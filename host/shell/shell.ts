@@ -211,6 +211,8 @@ export interface Partition {
 
 export interface HiddenPage {
   readonly destroyed: boolean
+  /** Another document has been asked for and is not there yet. */
+  readonly isLeaving: boolean
   /** Until the load event; rejects "ERR_NAME (-105) loading <url>". */
   load(url: string, timeoutMs: number): Promise<void>
   onLoadFailed(fn: (failure: { description: string; code: number; url: string; mainFrame: boolean }) => void): Off

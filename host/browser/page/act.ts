@@ -202,11 +202,17 @@ function choose(option: HTMLOptionElement): PageAnswer {
 
 export function scrollScript(selector: string | undefined, direction: string, amount: number): PageAnswer {
   const page = document.scrollingElement ?? document.documentElement
-  const boxes = selector ? [scrolledBox(selector)] : [...boxesUnderWheel(), page]
-  const moved = boxes.find((box) => scroll(box, direction, amount))
+  const named = selector ? [namedElement(selector)] : []
+  const around = [...boxesAround(named[0] ?? elementAt(innerWidth / 2, innerHeight / 2)), page]
+  // The end of a list that was named is the end: what is around it stays. The browser may scroll the page for its body.
+  const list = selector ? around.find((box) => box !== page && box !== document.body) : undefined
+  const boxes = [...named, ...(list ? [list] : around)]
+  const isMoved = (box: Element) => scroll(box, direction, amount)
+  // The end of the page is meant, not that of a text box in its middle.
+  const moved = /^(top|bottom)$/.test(direction) ? boxes.filter(isMoved).at(-1) : boxes.find(isMoved)
   const box = moved ?? boxes.at(-1)!
   const place =
-    box === page && !selector
+    box === page
       ? { scrollY: Math.round(scrollY), pageHeight: box.scrollHeight, viewport: innerHeight }
       : { scrollTop: Math.round(box.scrollTop), scrollHeight: box.scrollHeight }
   if (moved) return { ok: true, ...place }
@@ -214,17 +220,17 @@ export function scrollScript(selector: string | undefined, direction: string, am
   return { ok: true, ...place, note: `Nothing moved: there is nothing more to scroll to in this direction.${other}` }
 }
 
-function scrolledBox(selector: string): Element {
+function namedElement(selector: string): Element {
   const matches = selectAll(selector)
   const element = matches.find(__vis) ?? matches[0]
   if (!element) throw new NotFound("no element matched")
   return element
 }
 
-/** What a turn of the wheel in the middle of the window would move, the innermost first. */
-function* boxesUnderWheel(): Generator<Element> {
-  for (let box = elementAt(innerWidth / 2, innerHeight / 2); box; box = parentOf(box)) {
-    if (/auto|scroll/.test(getComputedStyle(box).overflowY)) yield box
+/** What a turn of the wheel over the element would move, the innermost first. */
+function* boxesAround(element: Element | null): Generator<Element> {
+  for (let box = element; box; box = parentOf(box)) {
+    if (/auto|scroll/.test(getComputedStyle(box).overflowY) && box.scrollHeight > box.clientHeight) yield box
   }
 }
 

@@ -31,7 +31,8 @@ function rootOf(selector: string): Element {
 
 function textOf(root: Element | null): string {
   const element = root ?? document.querySelector("main") ?? onlyArticle() ?? document.body
-  return element ? textWithin(element).replace(/\n\s*\n/g, "\n\n").trim() : ""
+  const text = element ? textWithin(element) : ""
+  return text.replace(/\n\s*\n/g, "\n\n").trim()
 }
 
 /** Of a front page or a thread no article stands for the whole. Comments on an article may be articles within it. */

@@ -162,6 +162,9 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
     get destroyed() {
       return isDestroyed
     },
+    get isLeaving() {
+      return [...documents.values()].some(({ mainFrame }) => mainFrame)
+    },
     get loading() {
       return loading
     },

@@ -64,9 +64,11 @@ export function officeToolsWith(
           insert_after: text(
             "A new paragraph after that one. After the last cell of a table row, one such edit for each cell makes a new row.",
           ),
-          insert_before: text("A new paragraph before that one."),
+          insert_before: text(
+            "A new paragraph before that one; before the first cell of a table row also a new row, likewise.",
+          ),
           like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
-          delete: flag("Delete that paragraph. With all those of a table row, the row goes too."),
+          delete: flag("Delete that paragraph. For a table row, delete each of its paragraphs, the last one first."),
         }),
         "Done in order; numbers count in the document as the edits before have left it.",
       ),

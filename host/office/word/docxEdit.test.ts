@@ -53,16 +53,25 @@ test.each<[string, edits: DocxEditOp[], rows: string[], note: string]>([
       { paragraph: 2, insert_after: "3" },
     ],
     [cells(run("Team", BOLD), run("Cost", BOLD)), cells(kept("Legal"), kept("3")), cells(run("IT"), run("9"))],
-    "edits[0]: the 2 texts were added as a new table row",
+    "edits[0]: added as a new table row: Legal | 3",
   ],
   [
-    "numbers that stay the same count in the document as it then is",
+    "texts after the same paragraph are read as they are given",
     [
-      { paragraph: 3, insert_after: "3" },
       { paragraph: 3, insert_after: "Legal" },
+      { paragraph: 3, insert_after: "3" },
     ],
     [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9")), cells(kept("Legal"), kept("3"))],
-    "edits[0]: the 2 texts were added as a new table row",
+    "edits[0]: added as a new table row: Legal | 3",
+  ],
+  [
+    "also before a row",
+    [
+      { paragraph: 2, insert_before: "Legal" },
+      { paragraph: 2, insert_before: "3" },
+    ],
+    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(kept("Legal"), kept("3")), cells(run("IT"), run("9"))],
+    "edits[0]: added as a new table row: Legal | 3",
   ],
   [
     "one text alone stands in the cell, and the answer says so",
@@ -76,6 +85,28 @@ test.each<[string, edits: DocxEditOp[], rows: string[], note: string]>([
   assert.equal(bodyOf(document), `${table(...rows)}${next}`)
   assert.deepEqual(notes, [note])
   assert.lengthOf(applied, edits.length)
+})
+
+test("two rows can be added at once, and look like the one above them and not like the total", () => {
+  const total = cells(run("Sum", BOLD), run("9", BOLD))
+  const rows = [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9"))]
+  const edits = ["Legal", "3", "Sales", "4"].map((text) => ({ paragraph: 3, insert_after: text }))
+  const added = [cells(kept("Legal"), kept("3")), cells(kept("Sales"), kept("4"))]
+  const { document } = editDocx(wordFile(table(...rows, total)), edits)
+  assert.equal(bodyOf(document), table(...rows, ...added, total))
+})
+
+test("the empty cell beside a label is filled", () => {
+  const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), "")))
+  const { document: filled, notes } = editDocx(document, [
+    { paragraph: 3, insert_after: "Ring 5" },
+    { paragraph: 3, insert_after: "1010 Wien" },
+    { paragraph: 1, insert_after: "Anna" },
+  ])
+  const lines = (...texts: string[]) => texts.map((text) => `</w:p><w:p>${kept(text)}`).join("")
+  const rows = [cells(run("Name"), lines("Anna")), cells(run("Address"), lines("Ring 5", "1010 Wien"))]
+  assert.equal(bodyOf(filled), table(...rows))
+  assert.deepEqual(notes, ["edits[0]: both texts stand in the cell that was empty; no row was added"])
 })
 
 test("a table row goes when all of its paragraphs are deleted, and their numbers hold until then", () => {

@@ -2,6 +2,7 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import {
   areBeside,
+  beginsRow,
   changed,
   type Draft,
   draftOf,
@@ -14,10 +15,10 @@ import {
 } from "./draft.ts"
 import { GONE, withoutEmptiedRows } from "./emptiedRows.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
-import { buildRow, rowsFrom, textsForRow } from "./newRow.ts"
+import { buildRow, type Insertion, rowBeside, textsForRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
 import { openPackage, PackageTexts } from "./package.ts"
-import { parsePart, SECTION_END } from "./paragraphs.ts"
+import { type Paragraph, parsePart, SECTION_END } from "./paragraphs.ts"
 import { planReplace } from "./replacement.ts"
 import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
 import type { Splice } from "./splices.ts"
@@ -82,15 +83,16 @@ export function editDocx(
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
   const emptied = new Set<string>()
-  while (applied.length < edits.length) {
+  const left = edits.map((one) => one ?? {})
+  while (left.length > 0) {
     const label = `edits[${applied.length}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
-    const [edit = {}, ...later] = edits.slice(applied.length).map((one) => one ?? {})
     const noteEmptied = (text: string) => emptied.add(`${label}: ${text}`)
     const editing = { label, revision, texts, note, noteEmptied }
-    const edited = insertRow(draft, [edit, ...later], editing) ?? applyEdit(draft, edit, editing)
+    const edited = insertRow(draft, left, editing) ?? applyEdit(draft, left[0]!, editing)
     draft = edited.draft
     applied.push(...[edited.applied].flat())
+    left.splice(0, [edited.applied].flat().length)
   }
   const { xml, isClean } = withoutEmptiedRows(draftText(draft), revision)
   texts.write(pack.main, xml)
@@ -112,28 +114,53 @@ interface Edited {
   readonly applied: AppliedEdit
 }
 
+const insertionOf = (edit: DocxEditOp): Insertion | undefined =>
+  edit.delete === true
+    ? undefined
+    : (["insert_after", "insert_before"] as const).find((name) => typeof edit[name] === "string")
+
 /** Adds a table row when that is what the first edits mean. */
-function insertRow(draft: Draft, edits: readonly DocxEditOp[], { revision, note }: Editing) {
-  const { delete: isDeletion, insert_after, paragraph } = edits[0]!
-  const place = placesOf(draft)[Number(paragraph ?? Number.NaN)]
-  if (isDeletion === true || typeof insert_after !== "string" || !place || !endsRow(draft, place)) return undefined
+function insertRow(draft: Draft, edits: DocxEditOp[], { revision, note }: Editing) {
+  const op = insertionOf(edits[0]!)
+  const place = placesOf(draft)[Number(edits[0]!.paragraph ?? Number.NaN)]
+  if (!op || !place || !(op === "insert_after" ? endsRow : beginsRow)(draft, place)) return undefined
+  keepReadingOrder(edits, op)
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
-  const [row, next] = rowsFrom(xml, paragraphs, paragraphs[place.index]!)
-  const texts = row && textsForRow(row.paragraphs.length, edits)
+  const found = rowBeside(xml, paragraphs, paragraphs[place.index]!, op)
+  const texts = found && textsForRow(found.row.paragraphs.length, edits, op)
+  // In a form the empty cell beside a label is there to be filled, also with the two lines of an address.
+  const isAnswer = startsEmpty(paragraphs, place.index) && (!texts || (texts.length === 2 && !texts.includes("")))
+  if (isAnswer && texts) note("both texts stand in the cell that was empty; no row was added")
+  if (isAnswer) return undefined
   if (!texts) {
-    const way = `. For a new row, insert one text for each cell, one after the other, after paragraph ${place.index}`
-    note(`the text stands in the last cell of a table row; no row was added${row ? way : ""}`)
+    const [cell, side] = op === "insert_after" ? ["last", "after"] : ["first", "before"]
+    const way = `. For a new row, insert one text for each cell, one after the other, ${side} paragraph ${place.index}`
+    note(`the text stands in the ${cell} cell of a table row; no row was added${found ? way : ""}`)
     return undefined
   }
-  note(`the ${texts.length} texts were added as a new table row`)
-  // The first row is mostly a header.
-  const added = buildRow(xml, next ?? row, texts, revision)
-  const after = xml.slice(0, row.end) + added + xml.slice(row.end)
+  note(`added as a new table row: ${texts.join(" | ")}`)
+  const { row, model } = found
+  const at = op === "insert_after" ? row.end : row.start
+  const after = xml.slice(0, at) + buildRow(xml, model, texts, revision) + xml.slice(at)
   const applied = edits
     .slice(0, texts.length)
-    .map((edit) => ({ op: "insert_after" as const, paragraph: Number(edit.paragraph), tracked: revision.tracked }))
+    .map((edit) => ({ op, paragraph: Number(edit.paragraph), tracked: revision.tracked }))
   return { draft: draftOf(after, parsePart(after)), applied }
+}
+
+/** Texts beside the same paragraph are meant to be read as they are given, so each one stands behind the one before. */
+function keepReadingOrder(edits: DocxEditOp[], op: Insertion): void {
+  const { paragraph } = edits[0]!
+  const others = edits.findIndex((edit) => edit.paragraph !== paragraph || insertionOf(edit) !== op)
+  for (const [index, edit] of edits.slice(0, others < 0 ? edits.length : others).entries())
+    edits[index] = { ...edit, paragraph: Number(paragraph) + index }
+}
+
+/** Whether the cell of a paragraph begins with an empty one. */
+function startsEmpty(paragraphs: readonly Paragraph[], index: number): boolean {
+  const first = paragraphs.findLast((one, at) => at <= index && paragraphs[at - 1]?.cell !== one.cell)
+  return first?.text === "" && first.holds.size === 0
 }
 
 function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
@@ -141,7 +168,7 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
   const places = placesOf(draft)
   if (edit.delete === true)
     return deleteParagraph(draft, places, choose(places, edit.paragraph, label, "a paragraph delete"), editing)
-  const op = (["insert_after", "insert_before"] as const).find((name) => typeof edit[name] === "string")
+  const op = insertionOf(edit)
   if (!op) return replaceWording(draft, places, edit, editing)
 
   const place = choose(places, edit.paragraph, label, "a paragraph insert")

@@ -87,6 +87,7 @@ const ONLY_MARKERS = new RegExp(`^${MARKERS}$`)
 const CELL_END = new RegExp(`^${MARKERS}</w:(?:tc|txbxContent|sdtContent)>`)
 const TEXT_END = new RegExp(`^${MARKERS}(?:</w:(?:tc|txbxContent|body)>|<w:sectPr[\\s>])`)
 const ROW_END = new RegExp(`^${MARKERS}</w:tc>${MARKERS}</w:tr>`)
+const ROW_START = /<w:tr[\s>](?:(?!<w:(?:tr|tc|p)[\s>/]).)*<w:tc[\s>](?:(?!<w:(?:tr|tc|p)[\s>/]).)*$/s
 const PARAGRAPH_BEFORE = new RegExp(`(?:</w:p>|<w:p(?:\\s[^>]*)?/>)${MARKERS}$`)
 
 /** Whether the paragraph is the one that a table cell or text box must end with. Word calls a file without it damaged. */
@@ -98,6 +99,9 @@ export const isLast = (draft: Draft, place: Place): boolean => TEXT_END.test(tex
 
 /** Whether the paragraph is the last one of a table row. */
 export const endsRow = (draft: Draft, place: Place): boolean => ROW_END.test(textAfter(draft, place))
+
+/** Whether the paragraph is the first one of a table row. */
+export const beginsRow = (draft: Draft, place: Place): boolean => ROW_START.test(textBefore(draft, place))
 
 /** Whether one paragraph follows the other at once, and both have room for more. */
 export function areBeside(draft: Draft, first: Place | undefined, second: Place | undefined): boolean {

@@ -11,18 +11,30 @@ interface Row extends Extent {
   readonly paragraphs: readonly Paragraph[]
 }
 
-/** The table row that ends with a paragraph, when each of its cells holds just one, and the row below it. */
-export function rowsFrom(xml: string, paragraphs: readonly Paragraph[], last: Paragraph): Row[] {
-  const rows = extentsOfRows(xml)
+/** Where a new paragraph stands beside another one. */
+export type Insertion = "insert_after" | "insert_before"
+
+/**
+ * The table row that ends or begins with a paragraph, when each of its cells holds just one, and the row that a new one
+ * beside it looks like: the one above, unless that is the first, which is mostly a header.
+ */
+export function rowBeside(xml: string, paragraphs: readonly Paragraph[], beside: Paragraph, op: Insertion) {
+  const extents = extentsOfRows(xml)
+  const rows: Row[] = extents
     .map((extent) => ({
       ...extent,
       paragraphs: paragraphs.filter(({ start, end }) => extent.start < start && end < extent.end),
     }))
     .filter(({ paragraphs }) => paragraphs.every(({ cell }, index) => cell.endsWith(`C${index + 1}`)))
-  const row = rows.find((one) => one.paragraphs.at(-1) === last)
-  if (!row || row.paragraphs.length < 2) return []
-  const next = rows.find(({ start }) => start >= row.end && !/<w:p[\s>]|<\/w:tbl>/.test(xml.slice(row.end, start)))
-  return next?.paragraphs.length === row.paragraphs.length ? [row, next] : [row]
+  const isAfter = op === "insert_after"
+  const row = rows.find((one) => one.paragraphs.at(isAfter ? -1 : 0) === beside)
+  if (!row || row.paragraphs.length < 2) return undefined
+  const follows = (one: Extent, next: Extent) =>
+    one.end <= next.start && !/<w:p[\s>]|<\/w:tbl>/.test(xml.slice(one.end, next.start))
+  const around = isAfter ? [row, rows.find((one) => follows(row, one))] : [rows.find((one) => follows(one, row)), row]
+  const alike = around.filter((one) => one?.paragraphs.length === row.paragraphs.length) as Row[]
+  const isBelowOthers = extents.some((one) => follows(one, alike[0]!))
+  return { row, model: alike.at(isBelowOthers ? 0 : -1)! }
 }
 
 export function extentsOfRows(xml: string): Extent[] {
@@ -34,17 +46,12 @@ export function extentsOfRows(xml: string): Extent[] {
   return rows
 }
 
-/**
- * What the first edits insert one after the other, when it is one text for each cell. Nobody means them to stand on top of
- * each other in the last one.
- */
-export function textsForRow(cells: number, edits: readonly DocxEditOp[]): string[] | undefined {
-  const texts: string[] = []
-  for (const { insert_after, paragraph } of edits.slice(0, cells)) {
-    const place = Number(paragraph) - Number(edits[0]!.paragraph)
-    if (typeof insert_after !== "string" || !(place >= 0 && place <= texts.length)) return undefined
-    texts.splice(place, 0, insert_after)
-  }
+/** What the first edits insert one after the other, when it is one text for each cell. */
+export function textsForRow(cells: number, edits: readonly DocxEditOp[], op: Insertion): string[] | undefined {
+  const first = Number(edits[0]!.paragraph)
+  const texts = edits
+    .slice(0, cells)
+    .flatMap((edit, index) => (Number(edit.paragraph) === first + index ? (edit[op] ?? []) : []))
   return texts.length === cells ? texts : undefined
 }
 

@@ -18,13 +18,18 @@ export function Picture({ className, ...picture }: PictureProps & { className?: 
   return (
     <>
       <button type="button" className="picture" title={name} aria-haspopup="dialog" onClick={() => setIsOpen(true)}>
-        <img className={className} src={src} alt={name} />
+        <img className={className} src={src} alt={name} onLoad={(event) => giveRoom(event.currentTarget)} />
       </button>
       <Modal open={isOpen} onClose={() => setIsOpen(false)} label={name}>
         <LargePicture {...picture} onClose={() => setIsOpen(false)} />
       </Modal>
     </>
   )
+}
+
+/** Many drawings have proportions and no size, for which the browser leaves no room. They take what there is. */
+function giveRoom(image: HTMLImageElement): void {
+  if (image.width === 0) image.width = 1000
 }
 
 /** So many times higher than wide, it is a page to be read and no photo: it scrolls instead of becoming small. */
@@ -39,9 +44,10 @@ function LargePicture({ name, src, path, onClose }: PictureProps & { onClose: ()
       <img
         src={whole ?? src}
         alt={name}
-        onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
-          setIsPage(naturalHeight > PAGE_RATIO * naturalWidth)
-        }
+        onLoad={({ currentTarget: image }) => {
+          giveRoom(image)
+          setIsPage(image.naturalHeight > PAGE_RATIO * image.naturalWidth)
+        }}
       />
     </button>
   )

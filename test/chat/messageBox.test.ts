@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
+import { encodePng } from "../../host/pdf/encodePng.ts"
 import { type App, settled, startApp, store } from "../app.ts"
 
 const onePixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=="
@@ -24,10 +25,15 @@ async function newChat(): Promise<string> {
 
 beforeAll(async () => {
   app = await startApp({
-    files: { "notes.md": "buy milk\n", "plans/may.txt": "sow", "look.html": "<h1>Sales</h1>" },
+    files: {
+      "notes.md": "buy milk\n",
+      "plans/may.txt": "sow",
+      "look.html": "<h1>Sales</h1>",
+      "logo.svg": `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 20 10"><path d="M0 0h20v10z"/></svg>`,
+    },
     script: [
       { when: { user: "<draft>" }, steps: [{ text: "Write a haiku about rain in May." }] },
-      { when: { user: "Draw" }, steps: [{ text: "So: ![Leaf](leaf.png) ![Other](/leaf.png)" }] },
+      { when: { user: "Draw" }, steps: [{ text: "So: ![Leaf](leaf.png) ![Other](/leaf.png) ![Logo](logo.svg)" }] },
       { when: { user: "Slowly" }, steps: [{ text: "It begins " }, { waitMs: 60_000 }] },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
@@ -97,6 +103,21 @@ test("a draft waits in its chat with its files, and does not return once it is s
   await app.page(`${store}.selectChat("${first}")`)
   await app.waitFor("Fine.")
   assert.equal(await draft(), "")
+})
+
+test("what is written after Enter, while a picture is being read, stays in the box", async () => {
+  await newChat()
+  const photo = join(app.work, "photo.png")
+  writeFileSync(photo, await encodePng(6000, 6000, new Uint8Array(4 * 6000 * 6000).fill(200)))
+  await app.choose({ files: [photo] })
+  await app.click("Attach files")
+  await app.waitFor(".chips li")
+  await app.type("Which one\nAnd then")
+  await app.waitFor("Fine.")
+  assert.equal(await draft(), "And then")
+  assert.notInclude(await requestWith("Which one"), "And then")
+  await app.press("Control+A")
+  await app.press("Delete")
 })
 
 test("a waiting message comes back with all that it carried", async () => {
@@ -263,7 +284,9 @@ test("pictures open large, and only what the user's own messages name is read", 
   await app.waitFor(".chips img")
   await app.type("Draw it\n")
   await app.waitFor(".prose .picture")
-  assert.equal(await app.page(`document.querySelector(".prose").textContent`), "So:  Other (/leaf.png)")
+  assert.equal(await app.page(`document.querySelector(".prose").textContent`), "So:  Other (/leaf.png) ")
+  // It has no size of its own.
+  await app.waitUntil(`document.querySelector(".prose [alt=Logo]")?.offsetHeight > 100`)
 
   writeFileSync(leaf, "changed")
   const changed = `data:image/png;base64,${Buffer.from("changed").toString("base64")}`

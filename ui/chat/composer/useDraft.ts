@@ -10,7 +10,6 @@ export interface Draft {
   /** The text of this moment, also between two drawings. */
   readonly read: () => string
   readonly change: (text: string) => void
-  readonly clear: () => void
 }
 
 /** Of the message boxes on the screen: what each has not stored yet. */
@@ -18,6 +17,13 @@ const pendingStores = new Set<() => void>()
 
 export function storeDrafts(): void {
   for (const store of pendingStores) store()
+}
+
+/** What was written since stays in the message box. */
+export function removeSent(chatId: string, sent: string): void {
+  storeDrafts()
+  const text = storedDraft(chatId)
+  useAppStore.getState().setChatDraft(chatId, text.startsWith(sent) ? text.slice(sent.length).trimStart() : text)
 }
 
 export function useDraft(chatId: string): Draft {
@@ -30,13 +36,10 @@ export function useDraft(chatId: string): Draft {
       latest.current = next
       setText(next)
     }
-    const settle = () => {
-      clearTimeout(timer.current)
-      timer.current = undefined
-    }
     const store = () => {
       if (timer.current === undefined) return
-      settle()
+      clearTimeout(timer.current)
+      timer.current = undefined
       useAppStore.getState().setChatDraft(chatId, latest.current)
     }
     return {
@@ -47,12 +50,6 @@ export function useDraft(chatId: string): Draft {
         show(next)
         clearTimeout(timer.current)
         timer.current = setTimeout(store, STORED_AFTER_MS)
-      },
-      clear() {
-        // A pending copy would bring the sent text back.
-        settle()
-        show("")
-        useAppStore.getState().clearChatDraft(chatId)
       },
     }
   }, [chatId])

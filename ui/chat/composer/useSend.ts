@@ -3,12 +3,12 @@ import { pageService } from "../../state/services.ts"
 import { useAppStore } from "../../state/store.ts"
 import { buildSendOptions } from "./buildSendOptions.ts"
 import { clearUnsentParts, unsentParts, untilPrepared } from "./unsentParts.ts"
-import type { Draft } from "./useDraft.ts"
+import { type Draft, removeSent } from "./useDraft.ts"
 
 /** Sends what is in the message box, or puts it into the queue while the chat answers. */
 export function useSend(
   chatId: string,
-  { read, clear }: Pick<Draft, "read" | "clear">,
+  { read }: Pick<Draft, "read">,
   /** Ends a running dictation; undefined when there is none. */
   endDictation: () => Promise<void> | undefined,
 ): { readonly send: () => void; readonly isWaiting: boolean } {
@@ -16,14 +16,14 @@ export function useSend(
   const [isWaiting, setIsWaiting] = useState(false)
 
   const send = useCallback(() => {
-    const deliver = () => {
+    const deliver = (written: string) => {
       const { replyQuotes, videoMarks, sendMessage, clearReplyQuote } = useAppStore.getState()
-      const text = read().trim()
+      const text = written.trim()
       const { attachments, mentions } = unsentParts(chatId)
       if (!text && attachments.length === 0 && mentions.length === 0) return
       const options = buildSendOptions({ attachments, mentions, quote: replyQuotes[chatId], mark: videoMarks[chatId] })
       sendMessage(text, chatId, options)
-      clear()
+      removeSent(chatId, written)
       clearUnsentParts(chatId)
       clearReplyQuote(chatId)
       pageService("clearSharedChatTyping")?.(chatId)
@@ -33,9 +33,10 @@ export function useSend(
       setIsWaiting(true)
       try {
         await dictationEnd
+        const written = read()
         // More may be attached while the first is being read.
         for (let pending = untilPrepared(chatId); pending; pending = untilPrepared(chatId)) await pending
-        deliver()
+        deliver(written)
       } finally {
         isSending.current = false
         setIsWaiting(false)
@@ -44,8 +45,8 @@ export function useSend(
     if (isSending.current) return
     const dictationEnd = endDictation()
     if (dictationEnd || untilPrepared(chatId)) void deliverWhenReady(dictationEnd)
-    else deliver()
-  }, [chatId, read, clear, endDictation])
+    else deliver(read())
+  }, [chatId, read, endDictation])
 
   return { send, isWaiting }
 }

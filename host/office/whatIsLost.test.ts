@@ -11,12 +11,19 @@ const deck = async (image?: string) =>
 const { file: workbook } = writeXlsx([{ rows: [["A"], [{ date: "2026-01-02" }]] }])
 const plain = writeXlsx([{ rows: [["A"]], header: false }]).file
 
-/** As if another program had put these parts into the workbook. */
-const workbookWith = (parts: Record<string, string>) =>
+/** As if another program had put these parts into the file. */
+const withParts = (file: Buffer, parts: Record<string, string>) =>
   writeZip([
-    ...readZip(workbook).filter(({ name }) => !(name in parts)),
+    ...readZip(file).filter(({ name }) => !(name in parts)),
     ...Object.entries(parts).map(([name, xml]) => pack(name, Buffer.from(xml))),
   ])
+const workbookWith = (parts: Record<string, string>) => withParts(workbook, parts)
+
+const letterIn = (style: string) =>
+  withParts(workbook, {
+    "word/document.xml": `<w:p><w:pPr><w:pStyle w:val="${style}"/></w:pPr></w:p>`,
+    "word/styles.xml": '<w:style w:styleId="Heading"><w:rFonts w:ascii="Liberation Sans"/></w:style>',
+  })
 
 test.each<[name: string, former: () => Promise<Buffer> | Buffer, now: () => Promise<Buffer> | Buffer, lost: string[]]>([
   ["a picture", () => deck("a.jpg"), () => deck(), ["1 picture"]],
@@ -38,6 +45,30 @@ test.each<[name: string, former: () => Promise<Buffer> | Buffer, now: () => Prom
     () => workbookWith({ "xl/styles.xml": '<fonts><font><color rgb="FFFF0000"/></font></fonts><cellStyleXfs/>' }),
     () => workbook,
     ["its own look (colours, fonts, lines)"],
+  ],
+  [
+    "other sheets, names, links and merged cells",
+    () =>
+      workbookWith({
+        "xl/workbook.xml":
+          '<sheet name="Jan"/><sheet name="Feb"/><definedName name="VAT">Jan!$B$1</definedName><definedName name="_xlnm.Print_Area" localSheetId="0"/>',
+        "xl/worksheets/sheet1.xml": '<mergeCells><mergeCell ref="A1:B1"/></mergeCells><hyperlink ref="A2"/>',
+      }),
+    () => workbook,
+    ["1 sheet", "1 named cell", "1 merged cell", "1 link"],
+  ],
+  ["the font of a style", () => letterIn("Heading"), () => workbook, ["its own look (colours, fonts, lines)"]],
+  ["a style that nothing uses is none", () => letterIn("Normal"), () => workbook, []],
+  [
+    "fonts that no text of a presentation has are none",
+    async () =>
+      withParts(await deck(), {
+        "ppt/slides/slide1.xml": '<a:endParaRPr b="0"><a:latin typeface="Arial"/></a:endParaRPr>',
+        "ppt/slideMasters/slideMaster1.xml": '<a:latin typeface="Calibri"/>',
+        "ppt/theme/theme1.xml": '<a:fontScheme name="Office"><a:latin typeface="Arial"/></a:fontScheme>',
+      }),
+    () => deck(),
+    [],
   ],
 ])("what a new file lacks: %s", async (_, former, now, lost) =>
   assert.deepEqual(whatIsLost(await former(), await now()), lost),

@@ -1,6 +1,6 @@
 import { DECK } from "./deck/colors.ts"
 import { colors } from "./word/looks.ts"
-import { readZip, unpack } from "./zip.ts"
+import { readZip, unpack, type ZipEntry } from "./zip.ts"
 
 const MAX_PART_BYTES = 500_000_000
 
@@ -13,6 +13,11 @@ const kinds: readonly (readonly [name: string, tag: RegExp])[] = [
   ["footnote", /<w:(?:foot|end)note\s(?![^>]*w:type=)/g],
   ["tracked change", /<w:(?:ins|del)\s/g],
   ["rule", /<(?!x14:cf)(?:\w+:)?(?:cfRule|dataValidation)\s/g],
+  ["sheet", /<(?:x:)?sheet\s/g],
+  // Programs keep areas to print and the like under such names of their own.
+  ["named cell", /<(?:x:)?definedName\s(?![^>]*name="_xl)/g],
+  ["merged cell", /<(?:x:)?mergeCell\s/g],
+  ["link", /<(?:x:)?hyperlink\s/g],
 ]
 
 /** What is drawn again for old programs, and parts that stand in others or only wait to be used. */
@@ -42,17 +47,33 @@ interface Content {
 
 function contentOf(document: Uint8Array): Content {
   const content: Content = { counts: kinds.map(() => 0), headers: 0, looks: new Set() }
-  for (const entry of readZip(document)) {
+  const used = new Set<string>()
+  const definesLooks = ({ name }: ZipEntry) => Number(/^word\/styles|^ppt\/theme/.test(name))
+  for (const entry of readZip(document).sort((a, b) => definesLooks(a) - definesLooks(b))) {
     if (!entry.name.endsWith(".xml") || ASIDE.test(entry.name)) continue
     const xml = unpack(entry, MAX_PART_BYTES).toString("utf8").replace(FALLBACK, "")
     for (const [index, [, tag]] of kinds.entries()) content.counts[index]! += xml.match(tag)?.length ?? 0
     if (/^word\/(?:header|footer)/.test(entry.name) && /<(?:w:t|a:blip)[\s>]/.test(xml)) content.headers++
     const look = looks.find(([part]) => part.test(entry.name))?.[1]
-    for (const match of look ? xml.replace(/<(?:\w+:)?(?:cellStyleXfs|fmtScheme).*/s, "").matchAll(look) : [])
-      content.looks.add(match.slice(1).join("").toUpperCase())
+    if (!look) continue
+    for (const [, name] of xml.matchAll(USE)) used.add(name!)
+    for (const match of seenIn(xml, used).matchAll(look)) content.looks.add(match.slice(1).join("").toUpperCase())
   }
   return content
 }
+
+/** Names a style, or the fonts of the theme. */
+const USE = /(?:<w:(?:[pr]Style|tblStyle|basedOn)\s[^>]*?w:val|<a:latin\stypeface)="(\+m|[^"]*)/g
+
+/** Without what only waits to be used, or has no text. */
+const seenIn = (xml: string, used: ReadonlySet<string>): string =>
+  xml
+    .replace(/<(?:\w+:)?(?:cellStyleXfs|fmtScheme).*/s, "")
+    .replace(/<a:endParaRPr(?:[^>]*\/>|.*?<\/a:endParaRPr>)/gs, "")
+    .replace(/<a:fontScheme.*?<\/a:fontScheme>/gs, (fonts) => (used.has("+m") ? fonts : ""))
+    .replace(/<w:style\s[^>]*?w:styleId="([^"]*)".*?<\/w:style>/gs, (style, name) =>
+      used.has(name) || /^[^>]*w:default="1"/.test(style) ? style : "",
+    )
 
 /** Where the design of a document stands, and what makes it up there. */
 const looks: readonly (readonly [part: RegExp, look: RegExp])[] = [

@@ -143,6 +143,11 @@ test("who may only view a document changes nothing, not even with the editor sti
   await openDocument(bob)
   await bob.waitFor("View only")
   await bob.waitUntil(`!document.body.innerText.includes("Co-edit")`)
+  // A narrow window has another layout.
+  await bob.resize(640, 860)
+  await bob.waitFor(".phone-document")
+  await bob.devtools("Emulation.clearDeviceMetricsOverride")
+  await bob.waitFor("View only")
   const stored = `pmr.api("collabGetDoc", ${JSON.stringify(id)}).then(({ data }) => data.content)`
   await ada.waitUntil(`${stored}.then((content) => content === "one\\ntwo\\nthree from Bob")`)
 

@@ -59,7 +59,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
   // It is still drawn while it leaves.
   const isOpen = useIsPresent()
   const layer = useRef<HTMLElement>(null)
-  useStaysOpen(id)
+  useStaysOpen(isLocal || !collab ? id : collab.cloudDoc.id)
   useCover(layer, isOpen)
   useEscape(isOpen && overlay === null, onClose, { alsoInText: false })
 

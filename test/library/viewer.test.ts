@@ -262,19 +262,25 @@ test("no card is drawn under a document, closing it leads back to its card, and 
   await app.waitUntil(`${scrolled} && document.activeElement.getBoundingClientRect().bottom <= innerHeight`)
 })
 
-test("a double click on a document's bin deletes that document, and not the next one in its place", async () => {
+test("a double click on a document's bin deletes that document alone, and slower clicks delete one each", async () => {
   await app.page("document.querySelector('.library-body').scrollTo(0, 0)")
   const count = `${store}.library.length`
   const before = await app.page<number>(count)
-  const bin = ".doc-card:first-child [title='Delete from Library']"
-  await app.click(bin)
-  await app.waitUntil(`${count} === ${before - 1}`)
-  const place = `(({ x, y }) => ({ x: x + 9, y: y + 9 }))(document.querySelector("${bin}").getBoundingClientRect())`
-  const press = { ...(await app.page<{ x: number; y: number }>(place)), button: "left", clickCount: 2 } as const
-  await app.devtools("Input.dispatchMouseEvent", { ...press, type: "mousePressed" })
-  await app.devtools("Input.dispatchMouseEvent", { ...press, type: "mouseReleased" })
-  // The next gesture is one of its own, and shows that the press before it has been heard.
-  await app.click(bin)
-  await app.waitUntil(`${count} < ${before - 1}`)
-  assert.equal(await app.page(count), before - 2)
+  const bin = `document.querySelector(".doc-card:first-child [title='Delete from Library']").getBoundingClientRect()`
+  const place = await app.page<{ x: number; y: number }>(`(({ x, y }) => ({ x: x + 9, y: y + 9 }))(${bin})`)
+  const start = Date.now() / 1000
+  // The browser counts all of them as one series.
+  const clicks = [
+    { seconds: 0, deleted: 1 },
+    { seconds: 0.15, deleted: 1 },
+    { seconds: 0.6, deleted: 2 },
+    { seconds: 1.05, deleted: 3 },
+  ]
+  for (const [index, { seconds, deleted }] of clicks.entries()) {
+    const press = { ...place, button: "left", clickCount: index + 1, timestamp: start + seconds } as const
+    await app.devtools("Input.dispatchMouseEvent", { ...press, type: "mousePressed" })
+    await app.devtools("Input.dispatchMouseEvent", { ...press, type: "mouseReleased" })
+    await app.waitUntil(`${count} <= ${before - deleted}`)
+    assert.equal(await app.page(count), before - deleted)
+  }
 })

@@ -10,7 +10,7 @@ export interface IconButtonProps extends ComponentProps<"button"> {
   title?: string
 }
 
-export function IconButton({ active, danger, className, title, type = "button", onClick, ...rest }: IconButtonProps) {
+export function IconButton({ active, danger, className, title, type = "button", ...rest }: IconButtonProps) {
   return (
     <button
       type={type}
@@ -18,8 +18,6 @@ export function IconButton({ active, danger, className, title, type = "button", 
       title={title}
       aria-label={title}
       aria-pressed={active}
-      // A list closes up under the pointer: the second press of a double click would take the next thing away too.
-      onClick={danger ? (event) => event.detail < 2 && onClick?.(event) : onClick}
       {...rest}
     />
   )

@@ -1,10 +1,15 @@
+const DOUBLE_CLICK_MS = 300
+
 /**
  * A mouse shows the buttons that wait for it before it can press them. The touch of a finger does both at once, so where
  * it makes a button appear, it presses nothing. Nor does a key that is still down from the press that brought the button
- * up. Answers how to end this.
+ * up. And the second press of a fast double click counts only on the button that the first one hit: a list closes up under
+ * the pointer, and the next thing in it would go too. Answers how to end this.
  */
 export function pressOnlySeen(): () => void {
   let seen: Element | null = null
+  let firstHit: Element | null = null
+  let lastClickAt = 0
   const ending = new AbortController()
   const options = { capture: true, signal: ending.signal }
   const noteSeen = ({ target }: PointerEvent) => {
@@ -12,10 +17,13 @@ export function pressOnlySeen(): () => void {
     seen = button?.checkVisibility({ opacityProperty: true }) ? button : null
   }
   const holdBack = (event: MouseEvent) => {
-    // A key presses without touching.
-    if (!(event instanceof PointerEvent) || event.pointerType !== "touch") return
     const button = buttonAt(event.target)
-    if (!button || button === seen) return
+    // The browser counts also slow clicks on one place as a series. A key presses without touching, and counts none.
+    const isSecond = event.detail > 1 && event.timeStamp - lastClickAt < DOUBLE_CLICK_MS
+    lastClickAt = event.timeStamp
+    if (!isSecond) firstHit = button
+    const isTouch = event instanceof PointerEvent && event.pointerType === "touch"
+    if (!button || (button === firstHit && (button === seen || !isTouch))) return
     event.preventDefault()
     event.stopPropagation()
   }

@@ -47,6 +47,23 @@ const poster = `Here:
 }, 50)</script>
 \`\`\``
 
+const cards = `Here:
+\`\`\`pmr-react
+// title: Cards
+const cards = ["bg-white", "bg-white dark:bg-gray-800", "bg-linear-to-b from-white to-gray-50", "bg-indigo-700"]
+export default function App() {
+  React.useEffect(() => {
+    const say = () => {
+      const isDark = (title) => getComputedStyle(title).color !== getComputedStyle(document.body).color
+      parent.postMessage({ said: [...document.querySelectorAll("h2")].map(isDark) }, "*")
+    }
+    const timer = setInterval(say, 50)
+    return () => clearInterval(timer)
+  }, [])
+  return cards.map((card) => <div key={card} className={card}><h2>Title</h2></div>)
+}
+\`\`\``
+
 let app: App
 
 beforeAll(async () => {
@@ -56,6 +73,7 @@ beforeAll(async () => {
       { when: { user: "Build" }, steps: [{ text: shoppingList("first") }] },
       { when: { user: "Change" }, steps: [{ text: shoppingList("second") }] },
       { when: { user: "Cite" }, steps: [{ text: cited }] },
+      { when: { user: "Colour" }, steps: [{ text: cards }] },
       { when: { user: "Draw" }, steps: [{ text: poster }] },
       { when: {}, repeat: true, steps: [{ text: "Fine." }] },
     ],
@@ -91,11 +109,25 @@ test("a page that is wider than its place begins at its edge, and stays as it is
   await app.page(`${store}.sendMessage("Draw it", ${store}.activeChatId), 1`)
   await app.waitUntil(`window.said?.join() === "poster,true"`, 15_000)
   const frame = `document.querySelector(".artifact-view:not(.away) iframe")`
-  await app.page(`window.poster = ${frame}, poster.addEventListener("load", () => { window.isNew = true }), 1`)
-  await app.click(".artifact-tabs :first-child")
-  await app.waitUntil(`${frame} && ${frame} !== poster`)
+  const note = (name: string) =>
+    app.page(`window.${name} = ${frame}, ${name}.addEventListener("load", () => { window.isNew = true }), 1`)
+  await note("poster")
+  await app.click(".artifact-tabs > :nth-child(2)")
+  await app.waitUntil(`${frame} && ${frame} !== poster && said[0] === "second"`)
+  await note("second")
+  // Its version before.
+  await app.click(".artifact-tabs > :first-child")
+  await app.waitUntil(`${frame} && ${frame} !== second && said[0] === "first"`)
+  await app.click(".artifact-tabs > :nth-child(2)")
+  await app.waitUntil(`${frame} === second`)
   await app.click(".artifact-tabs > :last-child")
   await app.waitUntil(`${frame} === poster && !window.isNew`)
+  await app.click("[title=Artifacts]")
+})
+
+test("a title without a colour of its own can be read on each card of a component", async () => {
+  await app.page(`${store}.sendMessage("Colour it", ${store}.activeChatId), 1`)
+  await app.waitUntil(`window.said?.join() === "true,false,true,false"`)
   await app.click("[title=Artifacts]")
 })
 

@@ -49,11 +49,8 @@ export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: (
       </header>
       <div className="artifact-body">
         {hasCode && showsCode && <CodeBlock code={artifact.source} label={artifact.kind === "html" ? "html" : "jsx"} />}
-        {views.map((view) => (
-          <div
-            key={firstVersionOf(artifacts, view)}
-            className={cx("artifact-view", { away: view !== artifact || (hasCode && showsCode) })}
-          >
+        {views.map(({ frame, artifact: view }) => (
+          <div key={frame} className={cx("artifact-view", { away: view !== artifact || (hasCode && showsCode) })}>
             <ArtifactView artifacts={artifacts} artifact={view} />
           </div>
         ))}
@@ -65,27 +62,32 @@ export function ArtifactPanel({ chatId, onClose }: { chatId: string; onClose?: (
 /** Each is a running page. */
 const MOST_VIEWS = 6
 
-/**
- * What was looked at stays, hidden, with all that was done and typed in it: one version of each artifact. A film would go
- * on playing.
- */
-function useKeptViews(artifacts: readonly ChatArtifact[], shown: ChatArtifact | undefined): readonly ChatArtifact[] {
-  const [lookedAt, setLookedAt] = useState<readonly ChatArtifact[]>([])
-  if (!shown || lookedAt.at(-1) === shown) return inOrder(artifacts, lookedAt)
-  const first = firstVersionOf(artifacts, shown)
-  const kept = lookedAt.filter(
-    (other) => artifacts.includes(other) && other.docKind !== "video" && firstVersionOf(artifacts, other) !== first,
-  )
-  const now = [...kept, shown].slice(-MOST_VIEWS)
-  setLookedAt(now)
-  return inOrder(artifacts, now)
+interface KeptView {
+  readonly frame: string
+  readonly artifact: ChatArtifact
 }
 
-/** A frame that moves within the page loads anew, so the views always stand in the order in which they came. */
-function inOrder(artifacts: readonly ChatArtifact[], views: readonly ChatArtifact[]): readonly ChatArtifact[] {
-  const place = (view: ChatArtifact) =>
-    artifacts.findIndex((other) => firstVersionOf(artifacts, other) === firstVersionOf(artifacts, view))
-  return views.toSorted((a, b) => place(a) - place(b))
+/** What was looked at stays, hidden, with all that was done and typed in it. A film would go on playing. */
+function useKeptViews(artifacts: readonly ChatArtifact[], shown: ChatArtifact | undefined): readonly KeptView[] {
+  const [lookedAt, setLookedAt] = useState<readonly KeptView[]>([])
+  let views = lookedAt
+  if (shown && lookedAt.at(-1)?.artifact !== shown) {
+    const frame = lookedAt.find(({ artifact }) => artifact === shown)?.frame ?? frameFor(artifacts, shown)
+    const kept = lookedAt.filter(
+      (other) => other.frame !== frame && artifacts.includes(other.artifact) && other.artifact.docKind !== "video",
+    )
+    views = [...kept, { frame, artifact: shown }].slice(-MOST_VIEWS)
+    setLookedAt(views)
+  }
+  // A frame that moves within the page loads anew, so their order never changes.
+  return views.toSorted((a, b) => (a.frame < b.frame ? -1 : 1))
+}
+
+/** The newest version goes on in the frame of the one before; an older one that is looked at has its own. */
+function frameFor(artifacts: readonly ChatArtifact[], artifact: ChatArtifact): string {
+  const first = firstVersionOf(artifacts, artifact)
+  const newest = artifacts.findLast((other) => firstVersionOf(artifacts, other) === first)
+  return artifact === newest || artifact.docId ? first : `${first} ${artifact.id}`
 }
 
 interface ArtifactViewProps {

@@ -34,6 +34,8 @@ export interface ProviderDef {
   readonly bareSound?: true
   /** Its address takes a level of thinking, and does nothing with it. */
   readonly ignoresEffort?: true
+  /** Its address leaves every recording out, and says nothing of it. */
+  readonly ignoresSound?: true
   /** Its answers say what they cost. */
   readonly reportsCost?: true
   /** Its model that writes down speech. */
@@ -98,6 +100,7 @@ export const PROVIDERS = {
     extraHeaders: { "anthropic-version": "2023-06-01" },
     listKeyHeader: "x-api-key",
     ignoresEffort: true,
+    ignoresSound: true,
   }),
   openrouter: provider("/api/v1", {
     label: "OpenRouter",

@@ -45,8 +45,8 @@ export function withAffordableLimit(request: ChatRequest, refusal: string): Chat
 }
 
 /**
- * The level of thinking that a refusal proposes, or the nearest one that it names. "none" is no level near another: it
- * would end the thinking that somebody has asked for.
+ * The level of thinking that a refusal proposes, or the nearest one that it names. "none" is near the levels for little
+ * thinking alone: elsewhere it would end the thinking that somebody has asked for.
  */
 export function withNamedEffort(request: ChatRequest, refusal: string): ChatRequest {
   if (/effort\W+(to|=|as)\W+none\b/i.test(refusal)) return inEffort(request, "none")
@@ -54,7 +54,8 @@ export function withNamedEffort(request: ChatRequest, refusal: string): ChatRequ
   const asked = levels.indexOf(request.reasoning_effort ?? "")
   if (asked < 0) return request
   const distance = (level: string) => Math.abs(levels.indexOf(level) - asked)
-  const named = levels.filter((level) => level !== "none" && distance(level) > 0 && names(refusal, level))
+  const near = asked < levels.indexOf("medium") ? levels : levels.filter((level) => level !== "none")
+  const named = near.filter((level) => distance(level) > 0 && names(refusal, level))
   return inEffort(request, named.sort((a, b) => distance(a) - distance(b))[0] ?? request.reasoning_effort)
 }
 

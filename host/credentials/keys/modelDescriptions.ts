@@ -31,7 +31,7 @@ export function describeModel(provider: ProviderId, model: ListedModel, catalog:
   const facts = catalog?.lookup(provider, base)
   const fallback = defaultEfforts(provider, base)
   const own = ownMetadata(row)
-  const { ignoresEffort }: ProviderDef = PROVIDERS[provider]
+  const { ignoresEffort, ignoresSound }: ProviderDef = PROVIDERS[provider]
   return {
     id,
     base,
@@ -44,7 +44,7 @@ export function describeModel(provider: ProviderId, model: ListedModel, catalog:
     outUsd: own.outUsd ?? facts?.outUsd,
     cachedUsd: facts?.cachedUsd,
     reasoning: facts?.reasoning ?? fallback.length > 0,
-    audioIn: facts?.audioIn ?? null,
+    audioIn: ignoresSound ? false : (facts?.audioIn ?? null),
     defaultEffort: facts?.defaultEffort ?? null,
     endpoints: facts?.endpoints ?? [],
   }

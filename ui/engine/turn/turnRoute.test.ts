@@ -13,12 +13,14 @@ const chat = {
 }
 
 test.each([
-  ["one model answers whatever is chosen", ["llama3.2:3b", "qwen3:32b"], { model: "qwen3:32b" }, 0],
-  ["nobody is there to answer", [], undefined, 0],
-  ["a small and a large one answer", ["gpt-5.4-mini", "gpt-5.5"], { model: "claude-opus-5-5" }, 1],
-])("where %s, Auto asks only when it matters", async (_name, ids, route, questions) => {
-  const { requests } = fakeModel([{ text: '{"model":"claude-opus-5-5"}' }])
-  useAppStore.setState({ serverHasModels: true, standIns: { provider: "", models: ids.map((id) => ({ id })) } })
+  ["one model answers whatever is chosen", "", ["llama3.2:3b", "gpt-oss-120b"], { model: "gpt-oss-120b" }, 0],
+  ["one hosted model without levels answers", "Groq", ["llama-3.3-70b"], { model: "llama-3.3-70b" }, 0],
+  ["one hosted model thinks more or less", "Groq", ["gpt-oss-120b"], { model: "claude-opus-5-5", effort: "high" }, 1],
+  ["nobody is there to answer", "", [], undefined, 0],
+  ["a small and a large one answer", "", ["gpt-5.4-mini", "gpt-5.5"], { model: "claude-opus-5-5", effort: "high" }, 1],
+])("where %s, Auto asks only when it matters", async (_name, provider, ids, route, questions) => {
+  const { requests } = fakeModel([{ text: '{"model":"claude-opus-5-5","effort":"high"}' }])
+  useAppStore.setState({ serverHasModels: true, standIns: { provider, models: ids.map((id) => ({ id })) } })
   assert.deepEqual(await routeTurn(chat, "Hello", openReply("c", "m")), route)
   assert.lengthOf(requests, questions)
 })

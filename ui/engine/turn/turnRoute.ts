@@ -2,7 +2,8 @@ import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { AutoRoute, Chat } from "../../../common/records/chat.ts"
 import { hasAppBridge } from "../../bridge.ts"
 import { autoRouteCandidates, defaultAutoRoute, routeAutoModel } from "../../models/autoRouter.ts"
-import { servedSlug } from "../../models/standIns.ts"
+import { effortsForModel } from "../../models/modelRows.ts"
+import { answeringModel, servedSlug } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Reply } from "./reply.ts"
 
@@ -18,8 +19,11 @@ export async function routeTurn(chat: Chat, text: string, reply: Reply): Promise
   const codingModels = account?.orgConfig?.codingModels ?? []
   const choices = [...autoRouteCandidates.map(({ id }) => id), ...codingModels]
   const [only, ...others] = new Set(choices.map((id) => servedSlug(id, lists)))
-  // Whatever would be chosen, the same model answers.
-  if (only && others.length === 0) return { model: only }
+  if (only && others.length === 0) {
+    const levels = effortsForModel(answeringModel(only, lists), orAllModels)
+    // The same model answers in any case. At an address of one's own its level of thinking is not worth the wait.
+    if (!standIns?.provider || levels.length === 0) return { model: only }
+  }
   reply.update((message) => ({ ...message, routing: true }))
   const attachments = chat.messages.findLast(({ role }) => role === "user")?.attachments ?? []
   const route = hasAppBridge()

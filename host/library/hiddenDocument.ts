@@ -11,6 +11,7 @@ export interface PageWindow {
   readonly width: number
   readonly height: number
   readonly background?: string
+  readonly isLight?: boolean
 }
 
 /** Opens a page that nobody sees. It goes away with the end of `use`, however that comes. */

@@ -53,7 +53,7 @@ export interface LibraryThumbs {
 export function createLibraryThumbs(hidden: HiddenPages, folder: string): LibraryThumbs {
   /** By the file that is being made. */
   const pending = new Map<string, Promise<PictureResult>>()
-  const spare = createSparePage(hidden, { width: LOGICAL_W, height: LOGICAL_H, background: BACKGROUND })
+  const spare = createSparePage(hidden, { width: LOGICAL_W, height: LOGICAL_H, background: BACKGROUND, isLight: true })
   const fileOf = (key: string, stamp: string) => join(folder, `${key}__${stamp}.png`)
 
   async function make(file: string, { key, url }: PictureOrder): Promise<void> {

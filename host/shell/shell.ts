@@ -200,6 +200,8 @@ export interface HiddenPages {
     width: number
     height: number
     background?: string
+    /** For a document that leaves its colours to the system. Web pages always are. */
+    isLight?: boolean
     /** Narrows what the partition allows: asked before a web page itself goes anywhere, also by a redirect. */
     mayNavigate?: (url: string) => boolean
   }): Promise<HiddenPage>

@@ -27,7 +27,7 @@ interface Context {
 const NO_SEARCH = { keyword: "none", short_name: "None", url: "https://127.0.0.1/?q={searchTerms}" }
 /** Each window would load the popups of its address bar as pages, which costs more than most documents do. */
 const NO_ADDRESS_BAR_PAGES = "--disable-features=WebUIOmniboxPopup,WebUIOmniboxAimPopup"
-/** A document looks as in the main window, which is dark; a web site as most people see it. */
+/** A document looks as in the main window, which is dark, unless it is asked otherwise; a web site as most people see it. */
 const LIGHT = [{ name: "prefers-color-scheme", value: "light" }]
 /**
  * An address of any other kind ("mailto:", "ssh:") makes no request that could be refused. The browser would hand it to
@@ -163,7 +163,7 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
       if (!partitions.has(name)) partitions.set(name, { allow })
       return { name }
     },
-    async open({ kind, partition, width, height, background, mayNavigate }) {
+    async open({ kind, partition, width, height, background, isLight, mayNavigate }) {
       const connection = await running()
       const { browser, session } = connection
       const isDocument = kind === "document"
@@ -187,7 +187,8 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
           answerDocumentRequests(connection, pageSession, schemes, leaves)
           // They are opened for their pictures.
           pageSession.tell("Emulation.setScrollbarsHidden", { hidden: true })
-        } else pageSession.tell("Emulation.setEmulatedMedia", { features: LIGHT })
+        }
+        if (isLight || !isDocument) pageSession.tell("Emulation.setEmulatedMedia", { features: LIGHT })
         const page = await createHiddenPage({
           session: pageSession,
           targetId,

@@ -21,6 +21,8 @@ export function isText(start: Uint8Array): boolean {
 
 export interface TextFile {
   readonly text: string
+  /** Such as "windows-1252". */
+  readonly encoding: string
   /** Bytes of another text in the same encoding. */
   encode(text: string): Buffer
 }
@@ -37,9 +39,9 @@ export function decodeText(bytes: Buffer, announced?: string): TextFile {
       const units = Buffer.from(edited, "utf16le")
       return Buffer.concat([mark, encoding === "utf-16le" ? units : units.swap16()])
     }
-    return { text, encode }
+    return { text, encoding, encode }
   }
-  return { text, encode: (edited) => Buffer.concat([mark, encodeLines(content, text, edited, encoding)]) }
+  return { text, encoding, encode: (edited) => Buffer.concat([mark, encodeLines(content, text, edited, encoding)]) }
 }
 
 /** The text of a file that is kept in UTF-8 from now on. */

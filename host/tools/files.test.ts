@@ -133,7 +133,7 @@ test.each([
     "B\xf6hm;1\r\nGr\xfcn;2\r\n",
     "Böhm;3\nGrün €;2\n",
     "B\xf6hm;3\r\nGr\xfcn \x80;2\r\n",
-    "CRLF",
+    "Its encoding stays windows-1252; for UTF-8, delete the file first and write it anew. Its lines end in CRLF",
   ],
   ["a byte-order mark", "\xef\xbb\xbfa;\xc3\xb6", "b;ö", "\xef\xbb\xbfb;\xc3\xb6", "to list.csv"],
   ["UTF-8 for what does not fit", "B\xf6hm", "Böhm ☺", "B\xc3\xb6hm \xe2\x98\xba", "It is in UTF-8 now"],

@@ -94,12 +94,17 @@ async function inFormerLetters(
   const named = encodingNamedIn(Buffer.from(text))
   if (former.length === 0 || !isText(former) || (named && named !== encodingNamedIn(former)))
     return { bytes: Buffer.from(text) }
-  const { text: before, encode } = decodeText(former)
+  const { text: before, encoding, encode } = decodeText(former)
   const hasReturns = mostlyHasReturns(before)
   const written = hasReturns ? withoutReturns(text).replaceAll("\n", "\r\n") : text
   const kept = hasReturns && written !== text ? "Its lines end in CRLF, as before." : ""
   try {
-    return { bytes: encode(written), change: kept }
+    const bytes = encode(written)
+    const isForeign = encoding !== "utf-8" && !bytes.equals(Buffer.from(written))
+    const letters = isForeign
+      ? `Its encoding stays ${encoding}; for UTF-8, delete the file first and write it anew.`
+      : ""
+    return { bytes, change: [letters, kept].filter(Boolean).join(" ") }
   } catch {
     const change = `It is in UTF-8 now, since its former encoding lacks some of the new characters: a program that expects that one will misread it. ${kept}`
     return { bytes: Buffer.from(namingUtf8(written)), change: change.trim() }

@@ -137,6 +137,26 @@ test("words that lose their own look are named", () => {
   assert.include(notes[0], 'what replaces them does not: "Customer" (bold). ')
 })
 
+test.each([
+  ["stays beside its word", "Much rain fell in May.", "Much rain fell*", " in May.", []],
+  ["or beside the next one", "Es regnete in May.", "Es regnete*", " in May.", []],
+  ["goes to the end otherwise, and the answer says so", "Im Mai Regen", "Im Mai Regen*", "", ["after"]],
+])("the mark of a footnote %s", (_, replace, before, after, told) => {
+  const document = wordFile(
+    `<w:p>${run("Snow fell")}<w:r><w:footnoteReference w:id="2"/></w:r>${run(" in May.")}</w:p>`,
+  )
+  const { document: edited, notes } = editDocx(document, [{ find: "Snow fell in May.", replace }])
+  const text = bodyOf(edited)
+    .replace(/<w:footnoteReference[^>]*>/, "*")
+    .replace(/<[^>]*>/g, "")
+  assert.equal(text, before + after)
+  const moved = `edits[0]: 1 footnote stood between words that were replaced; the new place is after "${replace}". Tell the user, or move it with a script`
+  assert.deepEqual(
+    notes,
+    told.map(() => moved),
+  )
+})
+
 const silent: readonly [name: string, body: string, edit: DocxEditOp, after: string][] = [
   [
     "a phrase over several runs is replaced in the first of them",

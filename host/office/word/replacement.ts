@@ -1,6 +1,7 @@
 import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
 import { planTurn, runsXml, suitsRun } from "./direction.ts"
 import { lostLooks } from "./lostLooks.ts"
+import { movedThings, thingsIn } from "./movedThings.ts"
 import type { Paragraph, Run, Segment } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { textToRunXml } from "./runText.ts"
@@ -43,6 +44,8 @@ interface Change {
 interface Stretch extends TextRange {
   readonly text: string
   readonly segments: readonly Segment[]
+  /** What stands between it and the one before, such as a picture. */
+  readonly things: readonly string[]
 }
 
 /** The stretches between tabs and line breaks, each with its new text. */
@@ -60,23 +63,47 @@ function linesOf({ segments }: Paragraph, { start, end }: TextRange, replacement
  * stays as it is when the new text has it too.
  */
 function changesIn(stretches: readonly Stretch[], text: string): Change[] {
-  if (stretches.map((one) => one.text).join("") === text) return []
+  if (textOf(stretches) === text) return []
   const longestFirst = [...stretches.keys()].sort((a, b) => stretches[b]!.text.length - stretches[a]!.text.length)
   for (const index of stretches.length > 1 ? longestFirst : []) {
     const own = stretches[index]!.text
-    const at = text.indexOf(own)
-    if (at < 0 || text.includes(own, at + 1) || !/[\p{L}\p{N}]/u.test(own)) continue
+    const at = onlyPlaceOf(own, text)
+    if (at < 0 || !/[\p{L}\p{N}]/u.test(own)) continue
     const [before, after] = [text.slice(0, at), text.slice(at + own.length)]
-    const isWhole = !MID_WORD.test(before.slice(-1) + own[0]) && !MID_WORD.test(own.at(-1) + after.slice(0, 1))
     const [earlier, later] = [stretches.slice(0, index), stretches.slice(index + 1)]
     // Where no old text stands, the new one has no place of its own.
-    if (!isWhole || (before && earlier.length === 0) || (after && later.length === 0)) continue
+    if ((before && earlier.length === 0) || (after && later.length === 0)) continue
     return [...changesIn(earlier, before), ...changesIn(later, after)]
+  }
+  for (const [index, { things }] of stretches.entries()) {
+    if (index === 0 || things.length === 0) continue
+    const [earlier, later] = [stretches.slice(0, index), stretches.slice(index)]
+    const at = placeBetween(textOf(earlier), textOf(later), text)
+    if (at >= 0) return [...changesIn(earlier, text.slice(0, at)), ...changesIn(later, text.slice(at))]
   }
   return [{ stretches, text }]
 }
 
+const textOf = (stretches: readonly Stretch[]): string => stretches.map(({ text }) => text).join("")
+
+/** Where a new text has the word that ended the earlier part of the old one, or the one that began the later part. */
+function placeBetween(earlier: string, later: string, text: string): number {
+  const [last = ""] = /\S+\s*$/.exec(earlier) ?? []
+  const behind = onlyPlaceOf(last, text)
+  return behind >= 0 ? behind + last.length : onlyPlaceOf(/^\s*\S+/.exec(later)?.[0] ?? "", text)
+}
+
 const MID_WORD = /^[\p{L}\p{N}]{2}$/u
+
+/** Of whole words. -1 also when they stand there twice. */
+function onlyPlaceOf(words: string, text: string): number {
+  const places: number[] = []
+  for (let at = text.indexOf(words); words && at >= 0; at = text.indexOf(words, at + 1)) {
+    const [start, end] = [text.charAt(at - 1) + words[0], words.at(-1) + text.charAt(at + words.length)]
+    if (!MID_WORD.test(start) && !MID_WORD.test(end)) places.push(at)
+  }
+  return places.length === 1 ? places[0]! : -1
+}
 
 function planChange(
   xml: string,
@@ -98,6 +125,8 @@ function planChange(
   const looks = looksOfMost(looksOf(home))
   const lost = replacement.trim() && lostLooks(looksOf(stretches), looks)
   if (lost) note(lost)
+  const things = stretches.map((one) => one.things)
+  for (const moved of movedThings(things, stretches.indexOf(home[0]!), replacement)) note(moved)
   const silently = (one: Segment): Splice[] => {
     const run = runs[one.runIdx]
     if (one !== first || !run || (looks === run.rPr && suitsRun(replacement, looks, rightToLeft)))
@@ -169,9 +198,11 @@ function stretchesOf(xml: string, { runs, segments, text }: Paragraph, { start, 
     if (goesOn) stretches.at(-1)!.push(segment)
     else stretches.push([segment])
   }
-  return stretches.map((own) => {
+  return stretches.map((own, index) => {
+    const previous = stretches[index - 1]?.at(-1)
+    const things = previous ? thingsIn(xml.slice(previous.elEnd, own[0]!.elStart)) : []
     const range = { start: Math.max(start, own[0]!.from), end: Math.min(end, own.at(-1)!.to) }
-    return { ...range, segments: own, text: text.slice(range.start, range.end) }
+    return { ...range, segments: own, things, text: text.slice(range.start, range.end) }
   })
 }
 

@@ -67,13 +67,17 @@ test("the Assistant opens, arranges, reads and files chats", async () => {
   await app.waitFor("Workspace map")
 })
 
-test("terminals that it has opened one after the other are shown side by side", async () => {
+test.each([
+  ["", "null", ["Left", "Right"]],
+  [", also when the user has switched the grid on", `${store}.toggleMultiView()`, ["Right", "Left"]],
+])("terminals that it has opened one after the other are shown side by side%s", async (_name, meanwhile, shown) => {
   await call("arrange_workspace", { multi_view: false })
   const first = await call("spawn_terminals", { specs: [{ label: "Left" }] })
   const second = await call("spawn_terminals", { specs: [{ label: "Right" }] })
+  await app.page(meanwhile)
   assert.equal((await call("arrange_workspace", { multi_view: true })).open_panels, 3)
   const ids = [first, second].map(({ spawned }) => spawned[0].id)
-  assert.deepEqual(await app.page(`${store}.ui.tiles.slice(1).map(({ id }) => id)`), ids)
+  assert.deepEqual(await app.page(`${store}.ui.tiles.slice(1).map(({ id }) => ${store}.terminals[id].label)`), shown)
   await call("close_targets", { targets: ids })
   assert.equal((await call("arrange_workspace", { multi_view: false })).open_panels, 0)
   await app.page(`${JSON.stringify(ids)}.forEach(${store}.closeTerminal)`)

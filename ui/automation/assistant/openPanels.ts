@@ -192,10 +192,11 @@ export const arrangeWorkspace: AssistantTool = {
 
 function showGrid(isOn: boolean): void {
   const { ui, patchUI, revealTile, toggleMultiView } = useAppStore.getState()
-  if (ui.multiView === isOn) return
-  // It comes back in its order.
-  if (ui.solo && openedUnseen.has(ui.solo.id)) patchUI({ solo: null })
-  toggleMultiView()
+  if (ui.multiView !== isOn) {
+    // It comes back in its order.
+    if (ui.solo && openedUnseen.has(ui.solo.id)) patchUI({ solo: null })
+    toggleMultiView()
+  }
   if (!isOn) return
   for (const id of openedUnseen) revealTile(id)
   openedUnseen.clear()

@@ -30,6 +30,7 @@ const shippedFiles = [
   "host/desktop/helper",
   "host/desktop/record/uia-probe.ps1",
   "host/doc-lib",
+  "host/processes/nohup",
   "host/vendor",
   "host/video-toolchain",
 ]

@@ -8,6 +8,7 @@ import { winShellArgs } from "./winShellArgs.ts"
 
 const isWindows = process.platform === "win32"
 const GRACE_MS = 2000
+const SAVE_MS = 15_000
 const CHECK_MS = 5000
 
 /** Programs that were started and may still run, or have left programs behind. */
@@ -43,8 +44,11 @@ export async function startProcess(
 export async function interruptProcessTree(pid: number): Promise<void> {
   if (isWindows) return endProcessTree(pid)
   const family = [pid, ...(await descendantsOf(pid))]
+  // Shells only wait for others, and what they have started with "&" ignores Ctrl+C.
+  const saving = await without(/^Name:.*sh$|^SigIgn:.*[2367abef]$/m, "status", family)
   // Each is asked once: many programs take a second signal for impatience, and no longer save.
   send(-pid, "SIGINT")
+  await haveEnded(saving, SAVE_MS)
   await haveEnded(family, GRACE_MS)
   await endFamily(pid, family, GRACE_MS)
 }
@@ -91,8 +95,14 @@ const leftovers = (): readonly number[] => [...running].map((pid) => (left.has(p
 const nameLeftovers = (): void => endAfterHost(leftovers())
 
 export async function endLeftover(number: number): Promise<void> {
-  if (number < 0) send(number, "SIGHUP")
+  if (number < 0) await hangUp(-number)
   else await endProcessTree(number, 500)
+}
+
+/** Node.js no longer ignores a hangup as `nohup` has told it. So what counts is the mark that our `nohup/nohup` sets. */
+async function hangUp(group: number): Promise<void> {
+  const members = (await processTable()).flatMap(([pid, , its]) => (its === group ? [pid] : []))
+  for (const pid of await without(/PELMORA_NOHUP=/, "environ", members)) send(pid, "SIGHUP")
 }
 
 /** A program may leave others behind in its group, such as a server that was started with "&". */
@@ -132,6 +142,12 @@ function isAlive(pid: number): boolean {
   })
 }
 
+/** The programs of which Linux does not say this in that file; elsewhere all. */
+async function without(pattern: RegExp, file: "environ" | "status", pids: readonly number[]): Promise<number[]> {
+  const texts = await Promise.all(pids.map((pid) => readFile(`/proc/${pid}/${file}`, "latin1").catch(() => "")))
+  return pids.filter((_pid, index) => !pattern.test(texts[index]!))
+}
+
 /** Programs such as `timeout` give what they start a group of its own, so the group alone does not reach all. */
 async function descendantsOf(pid: number): Promise<number[]> {
   const children = new Map<number, number[]>()
@@ -145,14 +161,14 @@ async function descendantsOf(pid: number): Promise<number[]> {
   return found
 }
 
-/** Every process of the computer with its parent. */
-async function processTable(): Promise<readonly (readonly [pid: number, parent: number])[]> {
+/** Every process of the computer with its parent and its group. */
+async function processTable(): Promise<readonly (readonly [pid: number, parent: number, group: number])[]> {
   if (process.platform !== "linux") {
-    const ps = await startProgram("ps", ["-A", "-o", "pid=,ppid="], { stdio: ["ignore", "pipe", "ignore"] })
+    const ps = await startProgram("ps", ["-A", "-o", "pid=,ppid=,pgid="], { stdio: ["ignore", "pipe", "ignore"] })
     const table = await text(ps.stdout!)
     return table.split("\n").map((row) => {
-      const [pid, parent] = row.trim().split(/\s+/).map(Number)
-      return [pid ?? 0, parent ?? 0]
+      const [pid, parent, group] = row.trim().split(/\s+/).map(Number)
+      return [pid ?? 0, parent ?? 0, group ?? 0]
     })
   }
   const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name))
@@ -160,7 +176,8 @@ async function processTable(): Promise<readonly (readonly [pid: number, parent: 
     pids.map(async (pid) => {
       // "12 (a name) S 7 …": the name may hold anything, also brackets.
       const stat = await readFile(`/proc/${pid}/stat`, "latin1").catch(() => "")
-      return [Number(pid), Number(stat.slice(stat.lastIndexOf(")") + 2).split(" ")[1])] as const
+      const [, parent, group] = stat.slice(stat.lastIndexOf(")") + 2).split(" ")
+      return [Number(pid), Number(parent), Number(group)] as const
     }),
   )
 }

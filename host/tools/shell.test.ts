@@ -42,14 +42,14 @@ describe("a command that is ended", () => {
     const command = "timeout 60 sleep 60 & echo $!; sh -c 'trap \"\" TERM; echo $$; sleep 60; sleep 60' & wait"
     const answer = await run({ command, timeout_s: 5 })
     const pids = answer.match(/^\d+$/gm)?.map(Number) ?? []
-    assert.match(answer, /\n\[stopped after 5 s\]$/)
+    assert.match(answer, /\n\[stopped after 5 s, with all that it had started\]$/)
     assert.lengthOf(pids, 2)
     assert.deepEqual(pids.filter(isRunning), [])
   })
 
   test("by the user gets Ctrl+C once, can save, and leaves nothing behind", async () => {
     const stop = new AbortController()
-    const saving = `node -e 'process.on("SIGINT", () => { console.log("saved"); process.exit() }); setInterval(() => {}, 9); console.log(process.pid)'`
+    const saving = `node -e 'process.on("SIGINT", () => setTimeout(() => { console.log("saved"); process.exit() }, 4000)); setInterval(() => {}, 9); console.log(process.pid)'`
     const answer = run({ command: `touch begun; sleep 60 & echo $!; ${saving}; wait` }, stop.signal)
     await vi.waitFor(() => assert.isTrue(existsSync(join(root, "begun"))))
     await wait(1000)
@@ -60,11 +60,8 @@ describe("a command that is ended", () => {
   })
 
   test("is ended at quit, when it runs in the background or has left something behind without nohup", async () => {
-    const [left, kept] = (
-      await run({ command: "sleep 60 & echo $!; nohup sh -c 'while sleep 0.1; do echo on; done' & echo $!" })
-    )
-      .split("\n")
-      .map(Number)
+    writeFileSync(join(root, "restart.sh"), "nohup node -e 'setInterval(() => console.log(1), 99)' & echo $!")
+    const [left, kept] = (await run({ command: "sleep 60 & echo $!; sh restart.sh" })).split("\n").map(Number)
     const background = JSON.parse(await run({ command: "echo ready; exec nohup sleep 60", background: true }))
     assert.deepEqual([background.ok, isRunning(background.pid), isRunning(left!)], [true, true, true])
     await vi.waitFor(() => assert.match(readFileSync(background.log, "utf8"), /^ready\n/))

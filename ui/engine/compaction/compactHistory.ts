@@ -18,7 +18,8 @@ const MIN_ENTRY_CHARS = 12
 const MAX_SPAN_CHARS = 200_000
 const SPAN_HEAD_CHARS = 120_000
 const SPAN_TAIL_CHARS = 80_000
-const SUMMARY_SILENCE_MS = 180_000
+/** A model on one's own computer reads a long chat for minutes before its first word. */
+const SUMMARY_SILENCE_MS = 600_000
 const DEFAULT_SUMMARISER = workingModel.slug
 const RESULT_CHARS = 1500
 const ARGUMENT_CHARS = 300

@@ -58,7 +58,7 @@ test("a summary is extended, by a second model when the first gives none", async
 test("a summary that stops growing is not taken for the whole", async () => {
   vi.useFakeTimers()
   const folding = fold(12, {}, [{ text: "1. Half a", never: true }, { text: "Whole." }], "a/b")
-  await vi.advanceTimersByTimeAsync(181_000)
+  await vi.advanceTimersByTimeAsync(601_000)
   assert.equal((await folding).folded?.summary, "Whole.")
   vi.useRealTimers()
 })

@@ -1,5 +1,6 @@
 import { byoModelId, parseByoModelId } from "../../common/models/byoModelId.ts"
 import { fittingModel, plainName } from "../../common/models/fittingModel.ts"
+import { PROVIDERS, type ProviderDef } from "../../common/models/providers.ts"
 import type { StandInModel, StandIns } from "../../common/records/localServer.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import { hostedCatalog } from "./hostedCatalog.ts"
@@ -50,5 +51,8 @@ export function standInRow(
   const known = [...models, ...orAllModels, ...hostedCatalog].find((row) => plainName(row.orSlug ?? row.id) === name)
   // At an address of one's own a model has the room that it was started with, whatever others give it.
   const contextK = contextTokens ? contextTokens / 1000 : provider ? (known?.contextK ?? 0) : UNKNOWN_CONTEXT_K
-  return { id, orSlug: id, provider, name: known?.name ?? id, contextK, tier: 2, effort: known?.effort ?? [] }
+  const address: ProviderDef | undefined = Object.values(PROVIDERS).find(({ label }) => label === provider)
+  const effort = address?.ignoresEffort ? [] : (known?.effort ?? [])
+  const row = { id, orSlug: id, provider, name: known?.name ?? id, contextK, tier: 2, effort } as const
+  return address?.ignoresSound ? { ...row, audioIn: false } : row
 }

@@ -45,6 +45,16 @@ const models: readonly [name: string, TurnModel, Partial<TurnModel>][] = [
     ),
     { slug: "openai/gpt-oss-120b", contextWindow: 64_000 },
   ],
+  [
+    "a key from the environment knows what its provider leaves out",
+    resolveTurnModel(
+      "claude-sonnet-5",
+      "high",
+      {},
+      { ...lists, standIns: { provider: "Anthropic", models: [{ id: "claude-sonnet-5" }] } },
+    ),
+    { slug: "claude-sonnet-5", hearing: false, effort: undefined },
+  ],
   ["a trained model", resolveTurnModel("vrel-2", undefined, {}, lists), { slug: "pelmora/vrel-2", isPersonal: true }],
 ]
 for (const [name, model, expected] of models) test(name, () => assert.deepInclude(model, expected))

@@ -97,16 +97,19 @@ test("two rows can be added at once, and look like the one above them and not li
 })
 
 test("the empty cell beside a label is filled", () => {
-  const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), "")))
+  const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), run(""))))
   const { document: filled, notes } = editDocx(document, [
     { paragraph: 3, insert_after: "Ring 5" },
     { paragraph: 3, insert_after: "1010 Wien" },
     { paragraph: 1, insert_after: "Anna" },
   ])
-  const lines = (...texts: string[]) => texts.map((text) => `</w:p><w:p>${kept(text)}`).join("")
+  const lines = (...texts: string[]) => texts.map((text) => kept(text)).join("</w:p><w:p>")
   const rows = [cells(run("Name"), lines("Anna")), cells(run("Address"), lines("Ring 5", "1010 Wien"))]
   assert.equal(bodyOf(filled), table(...rows))
-  assert.deepEqual(notes, ["edits[0]: both texts stand in the cell that was empty; no row was added"])
+  assert.deepEqual(notes, [
+    "edits[0]: both texts stand in the cell that was empty; no row was added",
+    "the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are",
+  ])
 })
 
 test("a table row goes when all of its paragraphs are deleted, and their numbers hold until then", () => {

@@ -13,7 +13,7 @@ import {
   type Place,
   placesOf,
 } from "./draft.ts"
-import { GONE, withoutEmptiedRows } from "./emptiedRows.ts"
+import { FILLED, GONE, withoutEmptiedRows, withoutFilled } from "./emptiedRows.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
 import { buildRow, type Insertion, rowBeside, textsForRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
@@ -94,7 +94,11 @@ export function editDocx(
     applied.push(...[edited.applied].flat())
     left.splice(0, [edited.applied].flat().length)
   }
-  const { xml, isClean } = withoutEmptiedRows(draftText(draft), revision)
+  const edited = draftText(draft)
+  const filled = withoutFilled(edited)
+  if (filled !== edited)
+    notes.add("the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are")
+  const { xml, isClean } = withoutEmptiedRows(filled, revision)
   texts.write(pack.main, xml)
   return { applied, notes: [...notes, ...(isClean ? [] : emptied)], document: texts.pack() }
 }
@@ -160,8 +164,10 @@ function keepReadingOrder(edits: DocxEditOp[], op: Insertion): void {
 /** Whether the cell of a paragraph begins with an empty one. */
 function startsEmpty(paragraphs: readonly Paragraph[], index: number): boolean {
   const first = paragraphs.findLast((one, at) => at <= index && paragraphs[at - 1]?.cell !== one.cell)
-  return first?.text === "" && first.holds.size === 0
+  return !!first && isEmpty(first)
 }
+
+const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
 
 function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
   const { label, revision, texts } = editing
@@ -176,10 +182,12 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
   const model =
     given || op === "insert_before" ? modelAt(draft, given ?? place) : modelBelow(draft, places, place, texts)
   const isAtEnd = isLast(draft, place)
+  const isFilled = op === "insert_after" && !revision.tracked && isEmpty(place.paragraph) && isRequired(draft, place)
   return {
-    draft: changed(draft, place, (xml, one, units) =>
-      planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
-    ),
+    draft: changed(draft, place, (xml, one, units) => [
+      ...(isFilled ? insertion(one.start + "<w:p".length, FILLED) : []),
+      ...planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
+    ]),
     applied: { op, paragraph: place.index, tracked: revision.tracked },
   }
 }

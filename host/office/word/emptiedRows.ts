@@ -7,6 +7,15 @@ import { applySplices, type Splice } from "./splices.ts"
  * till then, though it may be the last one of a table row.
  */
 export const GONE = ' pmr-gone=""'
+/** Likewise for the empty paragraph of a cell that gets a text after it, which would be a blank line above that. */
+export const FILLED = ' pmr-filled=""'
+const FILLED_PARAGRAPH = new RegExp(
+  `<w:p${FILLED}[^>]*(?:/>|(?<!/)>(?:(?!</w:p>|<w:(?:bookmark|comment|perm|fld)).)*</w:p>)(?=\\s*<w:p[\\s>])`,
+  "gs",
+)
+export const withoutFilled = (xml: string): string =>
+  xml.includes(FILLED) ? xml.replace(FILLED_PARAGRAPH, "").replaceAll(FILLED, "") : xml
+
 const PARAGRAPH = /<w:p(?=[\s>/])/g
 const NEAR = 200
 const WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tr[\s>]|<w:tbl>).)*?<\/w:tbl>/gs

@@ -13,6 +13,8 @@ beforeAll(async () => {
       "notes.md": `${"Whereas ".repeat(1200)}the price is 77.\n`,
       "long.txt": "A line.\n".repeat(30_000),
       "lease.docx": "-",
+      // Converted to the text beside it.
+      "notes.docx": "-",
     },
   })
   await app.signUp()

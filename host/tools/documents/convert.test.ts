@@ -1,5 +1,6 @@
 import {
   chmodSync,
+  copyFileSync,
   mkdirSync,
   mkdtempSync,
   openSync,
@@ -150,7 +151,9 @@ test("a workbook and a presentation are read on any computer", async () => {
   ]
   const photo = readFileSync(new URL("../../office/fixtures/onItsSide.jpg", import.meta.url))
   put("sales.pptx", (await writePptx(slides, {}, async () => photo)).file)
-  for (const path of ["sums.xlsx", "sales.pptx"]) await convert({ path })
+  copyFileSync(join(root, "sums.xlsx"), join(root, "macros.xlsm"))
+  for (const path of ["sums.xlsx", "sales.pptx", "macros.xlsm"]) await convert({ path })
+  assert.include(read("macros.md"), "| 1 | Item |")
   const table = [
     "|  | A | B | C | D |",
     "|---|---|---|---|---|",

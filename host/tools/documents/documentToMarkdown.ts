@@ -10,17 +10,20 @@ import { wayToReadOlder } from "./olderKinds.ts"
 
 const pictureKinds = [".png", ".jpg", ".jpeg", ".webp"]
 const officeKinds = { ".docx": "wordToMarkdown", ".pptx": "slidesToMarkdown", ".xlsx": "workbookToMarkdown" } as const
-/** They are made as the documents are that begin with them. */
-const templateKinds: Readonly<Record<string, keyof typeof officeKinds>> = {
+/** Templates and documents with macros are made as the others are. */
+const relatedKinds: Readonly<Record<string, keyof typeof officeKinds>> = {
+  ".docm": ".docx",
   ".dotx": ".docx",
   ".potx": ".pptx",
+  ".pptm": ".pptx",
+  ".xlsm": ".xlsx",
   ".xltx": ".xlsx",
 }
 const pageKinds = [".html", ".htm"]
 const otherKinds = [".xls", ".epub"]
 const documentKinds = new Set([
   ".pdf",
-  ...Object.keys({ ...officeKinds, ...templateKinds }),
+  ...Object.keys({ ...officeKinds, ...relatedKinds }),
   ...otherKinds,
   ...pageKinds,
   ...pictureKinds,
@@ -55,11 +58,11 @@ export async function documentToMarkdown(
     if (converters.ocrPages-- <= 0) throw new Error("Not read: the limit of pages to be read by OCR is reached.")
     return reader.read(await file.readFile())
   }
-  const template = templateKinds[kind]
-  const converted = template ? undefined : await folder.withFile(path, (place) => askProgram(place, converters.env))
+  const related = relatedKinds[kind]
+  const converted = related ? undefined : await folder.withFile(path, (place) => askProgram(place, converters.env))
   if (converted !== undefined) return converted
   const limit = { timeoutMs: TIME_LIMIT_MS, message: `${path} could not be converted in time.` }
-  const office = officeKinds[template ?? (kind as keyof typeof officeKinds)]
+  const office = officeKinds[related ?? (kind as keyof typeof officeKinds)]
   if (office) return texts.call(office, [await file.readFile(), path], limit)
   if (pageKinds.includes(kind)) {
     const { title, markdown } = await texts.call("htmlToMarkdown", [decodeText(await file.readFile()).text], limit)

@@ -6,12 +6,12 @@ const WALK_DEPTH = 3
 /** The last one holds what a Deep Dive of a command-line agent leaves behind. */
 const SKIPPED_FOLDERS = ["node_modules", ".git", ".pmr-deepdive"]
 export const DOCUMENT_NAME = /\.(?:md|markdown|txt)$/i
-const OTHER_DOCUMENT = /\.(?:docx?|dotx|epub|od[pst]|pdf|pptx?|rtf|xlsx?)$/i
+const OTHER_DOCUMENT = /\.(?:doc[mx]?|dotx|epub|od[pst]|pdf|ppt[mx]?|rtf|xls[mx]?)$/i
 
 export interface FoundDocuments {
   /** In the order of their discovery. */
   readonly files: readonly string[]
-  /** Documents that are no plain text, such as Word and PDF files. */
+  /** Documents that are no plain text, such as Word and PDF files, and have not been converted to it. */
   readonly others: readonly string[]
   /** What the reader has to know about how complete the list is. */
   readonly notes: readonly string[]
@@ -57,7 +57,13 @@ export async function listExtractFiles(
     if (entries) await walk(path, entries, 0)
     else files.add(path.replaceAll("\\", "/"))
   }
-  return { files: [...files].slice(0, maxFiles), others: [...others], notes, isCapped: files.size > maxFiles }
+  const isConverted = (path: string) => files.has(path.replace(OTHER_DOCUMENT, ".md")) || files.has(`${path}.md`)
+  return {
+    files: [...files].slice(0, maxFiles),
+    others: [...others].filter((path) => !isConverted(path)),
+    notes,
+    isCapped: files.size > maxFiles,
+  }
 }
 
 async function listFolder(path: string, folder: string): Promise<readonly unknown[]> {

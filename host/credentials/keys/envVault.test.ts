@@ -173,10 +173,12 @@ test("a provider's models are asked for once, without what cannot chat and witho
   assert.equal(error, "OpenAI rejected that key. Check it in Settings → Connections → API keys.")
 })
 
-test("Anthropic is asked for its models with the key under the name that it takes there", async () => {
+test("Anthropic lists its models for the key under a name of its own, and none of them hears there", async () => {
   vault.importVars({ group: "ai", text: "ANTHROPIC_API_KEY=anthropic-key" })
   vault.saveGroup({ id: "ai", provider: "anthropic" })
-  await vault.providerModels("ai")
+  answer = () => new Response(JSON.stringify({ data: [{ id: "claude-sonnet-5" }] }))
+  const [model] = await vault.providerModels("ai")
+  assert.isFalse(model?.audioIn)
   assert.deepEqual(sent[0]?.options.headers, {
     "anthropic-version": "2023-06-01",
     "x-api-key": "anthropic-key",

@@ -123,7 +123,7 @@ export function ModelProvidersSettings() {
                     {account.vars.some(({ isUnreadable }) => isUnreadable) ? (
                       <span className="text-warn">cannot be read on this computer: connect it again</span>
                     ) : !catalog.some(({ id }) => id === account.provider) ? (
-                      <span className="text-warn">this provider’s models can no longer be used here</span>
+                      <span className="text-warn">provider no longer supported</span>
                     ) : (
                       <ModelCount count={byoModels.filter(({ byo }) => byo?.group === account.id).length} />
                     )}

@@ -6,6 +6,7 @@ import { isMissing } from "../files/jsonFile.ts"
 import { writeAtomic } from "../files/writeAtomic.ts"
 
 const VERSIONS_KEEP = 25
+const CLOUD_VERSION_EVERY_MS = 10 * 60_000
 const MAX_VERSION_BYTES = 40 * 1024 * 1024
 const ID_RE = /^[\w.-]{1,80}$/
 const VERSION_RE = /^(\d+)(\.(?:html|md|pdf|docx))$/
@@ -17,8 +18,12 @@ const VERSION_RE = /^(\d+)(\.(?:html|md|pdf|docx))$/
  * The operations of one document must not overlap.
  */
 export interface LibraryVersions {
-  /** Notes a change of the document. Never fails: nothing else may depend on it. */
-  snapshotIfChanged(entry: LibraryEntry): Promise<void>
+  /**
+   * Notes a change of the document. Never fails: nothing else may depend on it. What comes from the cloud makes a restore
+   * point every ten minutes only, since it comes at each pause while people write together; what was made here between
+   * becomes one all the same.
+   */
+  snapshotIfChanged(entry: LibraryEntry, isFromCloud?: boolean): Promise<void>
   /** The same, but trusts size and time of the file, so that a whole Library is looked through quickly. */
   snapshotIfTouched(entry: LibraryEntry): Promise<void>
   /** Notes the content that a document has now. Answers whether it becomes a restore point when it is replaced. */
@@ -43,7 +48,18 @@ export function createLibraryVersions(
     return own && VERSION_RE.test(version) ? join(own, version) : null
   }
 
-  async function snapshot(entry: LibraryEntry): Promise<void> {
+  /** By documents whose last change came from the cloud: when such a change last made a restore point. */
+  const cloudVersionAt = new Map<string, number>()
+
+  function makesVersion(docId: string, isFromCloud: boolean): boolean {
+    const now = Date.now()
+    if (!isFromCloud) cloudVersionAt.delete(docId)
+    else if (now - (cloudVersionAt.get(docId) ?? 0) < CLOUD_VERSION_EVERY_MS) return false
+    else cloudVersionAt.set(docId, now)
+    return true
+  }
+
+  async function snapshot(entry: LibraryEntry, isFromCloud = false): Promise<void> {
     const [own, live, extension] = [folderOf(entry.id), liveFileOf(entry), versionExtension(entry.file)]
     if (!own || !live || !extension) return
     const { size, atime, mtime } = await stat(live)
@@ -51,7 +67,7 @@ export function createLibraryVersions(
     const mirror = join(own, "mirror.bin")
     const [now, before] = await Promise.all([readFile(live), readFile(mirror).catch(nullIfMissing)])
     if (!before?.equals(now)) {
-      if (before) await keep(own, extension, before)
+      if (before && makesVersion(entry.id, isFromCloud)) await keep(own, extension, before)
       await writeAtomic(mirror, now)
       await dropOldest(own)
     }
@@ -67,7 +83,7 @@ export function createLibraryVersions(
 
   return {
     versionFilePath,
-    snapshotIfChanged: (entry) => snapshot(entry).catch(() => {}),
+    snapshotIfChanged: (entry, isFromCloud) => snapshot(entry, isFromCloud).catch(() => {}),
     async snapshotIfTouched(entry) {
       if (!(await isUntouched(entry).catch(() => false))) await snapshot(entry).catch(() => {})
     },

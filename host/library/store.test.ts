@@ -110,6 +110,24 @@ test("thirty changes at once leave the newest 25 restore points", async () => {
   )
 })
 
+test("writing together makes a restore point every ten minutes, and takes none from what was made here", async () => {
+  const { id, file } = await save("draft")
+  await save("uploaded", id)
+  const writeTogether = (content: string) => store.saveDocumentToLibrary({ id, content, cloudId: "c1" })
+  for (let pause = 1; pause <= 30; pause++) await writeTogether(`typed ${pause}`)
+  writeFileSync(join(folder, file), "by the agent")
+  await writeTogether("typed on")
+  await writeTogether("typed ten minutes")
+  vi.useFakeTimers({ now: Date.now() + 10 * 60_000, toFake: ["Date"] })
+  onTestFinished(() => void vi.useRealTimers())
+  await writeTogether("typed later")
+  const versions = await store.versions(id)
+  assert.deepEqual(
+    versions.map(({ file }) => textOf(`.versions/${id}/${file}`)),
+    ["typed ten minutes", "by the agent", "typed 30", "uploaded", "draft"],
+  )
+})
+
 test("a list that cannot be read is set aside and never written over", async () => {
   for (const broken of ['[{"id": "doc_a"', '{"id": "doc_a"}']) {
     await save("a")

@@ -29,7 +29,7 @@ interface SavedDocument {
   readonly description?: string | undefined
   readonly sourceChatId?: string | null | undefined
   readonly isImported?: true
-  /** There is never more than one new document for the same one. */
+  /** The cloud document that the content comes from. There is never more than one new document for the same one. */
   readonly cloudId?: string | undefined
 }
 
@@ -73,9 +73,11 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
   async function update(entry: LibraryEntry, document: SavedDocument): Promise<LibraryEntry> {
     const file = catalogue.fileOf(entry)
     if (!file) throw new Error("That document has no file in the Library folder.")
-    const bytes = await write(file, await withNewerEdits(file, document))
-    await libVersions.snapshotIfChanged(entry)
     const { title, description, isImported, cloudId } = document
+    // What was changed here a moment ago must not pass for a part of what comes from the cloud.
+    if (cloudId) await libVersions.snapshotIfTouched(entry)
+    const bytes = await write(file, await withNewerEdits(file, document))
+    await libVersions.snapshotIfChanged(entry, cloudId !== undefined)
     const changes = {
       ...(title && { title }),
       ...(description !== undefined && { description }),

@@ -85,23 +85,22 @@ export function hangUpAtQuit(pid: number): void {
   nameLeftovers()
 }
 
-export async function endAllProcesses(): Promise<void> {
-  await Promise.all(leftovers().map(endLeftover))
-}
+export const endAllProcesses = (): Promise<void> => endLeftovers(leftovers())
 
 /** A negative number, as `kill` takes it for a group, is that of a program whose leftovers get a hangup. */
 const leftovers = (): readonly number[] => [...running].map((pid) => (left.has(pid) ? -pid : pid))
 
 const nameLeftovers = (): void => endAfterHost(leftovers())
 
-export async function endLeftover(number: number): Promise<void> {
-  if (number < 0) await hangUp(-number)
-  else await endProcessTree(number, 500)
+export async function endLeftovers(numbers: readonly number[]): Promise<void> {
+  const groups = numbers.filter((number) => number < 0)
+  const programs = numbers.filter((number) => number > 0)
+  await Promise.all([groups.length > 0 && hangUp(groups), ...programs.map((pid) => endProcessTree(pid, 500))])
 }
 
 /** Node.js no longer ignores a hangup as `nohup` has told it. So what counts is the mark that our `nohup/nohup` sets. */
-async function hangUp(group: number): Promise<void> {
-  const members = (await processTable()).flatMap(([pid, , its]) => (its === group ? [pid] : []))
+async function hangUp(groups: readonly number[]): Promise<void> {
+  const members = (await processTable()).flatMap(([pid, , group]) => (groups.includes(-group) ? [pid] : []))
   for (const pid of await without(/PELMORA_NOHUP=/, "environ", members)) send(pid, "SIGHUP")
 }
 

@@ -12,6 +12,8 @@ export PLAIN_KEY=one-two-three # not this
 QUOTED='with # sign and "quotes"'
 CERTIFICATE="first line
 second line"
+MAIL_KEY=
+MAP_KEY=
 `
 
 /** An application whose own server knows no model, and providers of models that another server plays. */
@@ -68,7 +70,7 @@ test("a .env file is read with its quotes, comments and lines that go on", () =>
     await app.type("Shop")
     await app.choose({ files: [`${app.work}/shop/.env`] })
     await app.click("Import a .env file")
-    await app.waitFor("Saved 3 keys.")
+    await app.waitFor("Saved 3 keys. 2 skipped. Paste the value for MAIL_KEY, MAP_KEY.")
     const command = `test "$PLAIN_KEY|$QUOTED|$CERTIFICATE" = 'one-two-three|with # sign and "quotes"|first line\nsecond line' && echo same`
     const shell = await app.bridge<{ result: string }>("invokeTool", "run_shell", { command }, app.work)
     assert.include(shell.result, "same")

@@ -129,9 +129,15 @@ export function ApiKeysSettings() {
   )
 }
 
+/** Keys that were left out for the same reason share its sentence. */
 function describeImport({ saved, skipped }: KeyImportResult): string {
   const done = `Saved ${countOf(saved.length, "key")}.`
   if (skipped.length === 0) return done
-  const names = skipped.map(({ name }) => name).join(", ")
-  return `${done} ${skipped.length} skipped: ${names}. ${skipped.map(({ reason }) => reason).join(" ")}`
+  const namesByReason = new Map<string, string[]>()
+  for (const { name, reason } of skipped) {
+    const sentence = reason.includes(name) ? reason.replace(name, "…") : `…: ${reason}`
+    namesByReason.set(sentence, [...(namesByReason.get(sentence) ?? []), name])
+  }
+  const reasons = [...namesByReason].map(([sentence, names]) => sentence.replace("…", names.join(", ")))
+  return `${done} ${skipped.length} skipped. ${reasons.join(" ")}`
 }

@@ -7,8 +7,9 @@ import type { PdfTextRun } from "./textRun.ts"
  * of tables with empty cells. The lines of a paragraph can be put together, so that wording is found that runs over them.
  */
 export function readableText(runs: readonly PdfTextRun[], joinsLines = false): string {
-  const lines = linesIn(runs)
-  const rows = rowsIn(lines)
+  const drawn = linesIn(runs)
+  const rows = rowsIn(drawn)
+  const lines = drawn.filter((line) => rows.get(line) !== "")
   if (!joinsLines) return lines.map((line) => rows.get(line) ?? line.indent + joined(line.words)).join("\n")
 
   let text = ""

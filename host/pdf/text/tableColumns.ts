@@ -8,50 +8,98 @@ interface Column {
   readonly x1: number
 }
 
-/** The rows of all tables as they are read, by their lines. */
+/** The rows of all tables as they are read, by their lines; "" for lines that are read as a part of one before. */
 export function rowsIn(lines: readonly TextLine[]): ReadonlyMap<TextLine, string> {
   const rows = new Map<TextLine, string>()
   for (let first = 0; first < lines.length; first++) {
     if (!hasCells(lines[first]!)) continue
-    const block = blockFrom(lines, first)
-    // Above the columns may stand a heading for several of them.
-    for (const skipped of [0, 1, 2]) {
-      const table = block.slice(skipped)
-      const full = table.filter(hasCells)
-      if (full.length < (skipped > 0 ? 3 : 2)) break
-      const columns = columnsOf(full)
-      if (!columns) continue
-      if (columns.length === 0) break
-      const hasGaps = full.some(({ words }) => columns.some((column) => !words.some((word) => isIn(word, column))))
-      const isRow = ({ x1 }: TextLine) => x1 > columns[1]!.x0
-      for (const line of table.filter(isRow))
-        rows.set(line, hasGaps ? rowOf(line, columns) : line.indent + joined(line.words))
-      break
-    }
+    const wide = blockFrom(lines, first, WIDE)
+    const isTable = isEven(wide) && addRows(rows, wide)
+    const block = isTable ? wide : blockFrom(lines, first, CLOSE)
+    if (!isTable) addRows(rows, block)
     first += block.length - 1
   }
   return rows
 }
 
+/** Whether the lines are a table, also one whose columns nobody could tell. */
+function addRows(rows: Map<TextLine, string>, block: readonly TextLine[]): boolean {
+  const drawn = sideBySide(block)
+  // Above the columns may stand a heading for several of them.
+  for (const skipped of [0, 1, 2]) {
+    const table = drawn.slice(skipped).map((pieces) => ({ pieces, line: inOne(pieces) }))
+    const full = table.map(({ line }) => line).filter(hasCells)
+    if (full.length < (skipped > 0 ? 3 : 2)) return false
+    const columns = columnsOf(full)
+    if (!columns) continue
+    if (columns.length === 0) return true
+    const hasGaps = full.some(({ words }) => columns.some((column) => !words.some((word) => isIn(word, column))))
+    for (const { pieces, line } of table) {
+      if (line.x1 <= columns[1]!.x0) continue
+      for (const piece of pieces) rows.set(piece, hasGaps ? "" : piece.indent + joined(piece.words))
+      if (hasGaps) rows.set(pieces[0]!, rowOf(line, columns))
+    }
+    return true
+  }
+  return false
+}
+
 const hasCells = ({ words }: TextLine): boolean => words.some(({ isApart }) => isApart)
 
+// How far below each other the lines of a table stand at most, as parts of the letters' size.
+const CLOSE = 3
+const WIDE = 5
+
 /** The lines that may belong to the table that begins with the first one. */
-function blockFrom(lines: readonly TextLine[], first: number): TextLine[] {
+function blockFrom(lines: readonly TextLine[], first: number, step: number): TextLine[] {
   const block = [lines[first]!]
+  const { size, angle } = block[0]!
   let [x0, x1, y] = [block[0]!.x0, block[0]!.x1, block[0]!.y]
+  let lowest = y
   let length = 1
   for (const line of lines.slice(first + 1)) {
-    const { size, angle } = block[0]!
-    const isBelow = line.y < y + size / 2 && y - line.y < 3 * size
-    if (line.angle !== angle || !isBelow) break
-    if (hasCells(line)) {
-      ;[x0, x1, y] = [Math.min(x0, line.x0), Math.max(x1, line.x1), line.y]
+    const isBelow = line.y < y + size / 2 && lowest - line.y < step * size
+    if (line.angle !== angle || !isBelow || line.size > 1.2 * size) break
+    if (hasCells(line) || block.some((other) => isBeside(other, line))) {
+      ;[x0, x1] = [Math.min(x0, line.x0), Math.max(x1, line.x1)]
+      if (hasCells(line)) y = line.y
       length = block.length + 1
     } else if (line.x1 - line.x0 > (x1 - x0) / 2) break
+    lowest = Math.min(lowest, line.y)
     block.push(line)
   }
   return block.slice(0, length)
 }
+
+/** Whether the rows stand about equally far apart. What stands further away belongs to something else. */
+function isEven(block: readonly TextLine[]): boolean {
+  const rows = block.filter(hasCells)
+  const steps = rows.slice(1).map(({ y }, index) => rows[index]!.y - y)
+  const down = steps.filter((step) => step > block[0]!.size)
+  return Math.max(...down) < 2 * Math.min(...down)
+}
+
+/** The cells of a row can be drawn one after another, each with all its lines. */
+function sideBySide(block: readonly TextLine[]): TextLine[][] {
+  const rows: TextLine[][] = []
+  for (const line of block) {
+    const row = rows.find((pieces) => isBeside(pieces.at(-1)!, line))
+    if (row) row.push(line)
+    else rows.push([line])
+  }
+  return rows
+}
+
+const isBeside = (left: TextLine, right: TextLine): boolean =>
+  Math.abs(left.y - right.y) < 0.1 * left.size && right.x0 - left.x1 > APART * left.size
+
+const inOne = (pieces: readonly TextLine[]): TextLine => ({
+  ...pieces[0]!,
+  words: pieces.flatMap(({ words }, piece) =>
+    words.map((word, index) => (piece > 0 && index === 0 ? { ...word, gap: " ", isApart: true } : word)),
+  ),
+  x1: pieces.at(-1)!.x1,
+})
 
 const isIn = (word: Column, column: Column): boolean => word.x0 < column.x1 && word.x1 > column.x0
 

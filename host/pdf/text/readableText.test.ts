@@ -18,6 +18,15 @@ const cases: [string, PdfTextRun[], string][] = [
   ["one blank between words", page([[0, "aus   wichtigem  Grund "]]), "aus wichtigem Grund"],
   ["code keeps its blanks", page([[0, "  if x   y", { isMonospaced: true }]]), "  if x   y"],
   [
+    "numbered code keeps its indentation",
+    page([
+      [0, " 4 ", { isMonospaced: true }],
+      [20, "    ", { isMonospaced: true }],
+      [45, "return", { isMonospaced: true }],
+    ]),
+    " 4     return",
+  ],
+  [
     "footnotes and powers are raised",
     page([
       [0, "paid 4.2"],
@@ -48,6 +57,29 @@ const cases: [string, PdfTextRun[], string][] = [
       ],
     ),
     "Drug | 1 mg | 5 mg | 10 mg\nAlpha | 19.8 |  | 74.9\nNew York |  | 3 |",
+  ],
+  [
+    "a table goes on over high rows, also when their cells are drawn one after another",
+    page(
+      [
+        [0, "Item"],
+        [60, "Who"],
+        [150, "May"],
+        [210, "June"],
+      ],
+      [
+        [0, "Rent", { y: 660 }],
+        [60, "Ann Lee,", { y: 660 }],
+      ],
+      [[60, "Rome", { y: 648 }]],
+      [[210, "980", { y: 660 }]],
+      [
+        [0, "Power", { y: 615 }],
+        [60, "Bob", { y: 615 }],
+      ],
+      [[150, "74", { y: 615 }]],
+    ),
+    "Item | Who | May | June\nRent | Ann Lee, |  | 980\n | Rome |  |\nPower | Bob | 74 |",
   ],
   [
     "a heading on the left of its figures is theirs",

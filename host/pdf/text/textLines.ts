@@ -60,13 +60,15 @@ function lineOf(
     const { x } = turn(run, -run.angle)
     const whole = widthOf(run.str) || 1
     let passed = 0
-    const own = words.length
     for (const piece of run.str.split(/(\s+)/)) {
       const start = x + (run.w * passed) / whole
       passed += widthOf(piece)
       if (!piece) continue
       if (!piece.trim()) {
-        blanks += piece
+        // Justified lines have several blanks between their words. In code and the like they mean something, but single
+        // ones also stand for room that has its blank already.
+        const isMeant = words.length === 0 || (run.isMonospaced && run.str !== " ")
+        blanks = isMeant ? blanks + piece : blanks || " "
         continue
       }
       const before = words.at(-1)
@@ -76,8 +78,7 @@ function lineOf(
         text: piece === run.str.trim() ? marked[index] || piece : piece,
         x0: start,
         x1: x + (run.w * passed) / whole,
-        // Justified lines have several blanks between their words. In code and the like they mean something.
-        gap: run.isMonospaced && words.length > own ? blanks : blanks && " ",
+        gap: run.isMonospaced ? blanks : blanks && " ",
         isApart: !!before && passed === widthOf(piece) && !isPoint && start - before.x1 > APART * run.size,
       })
       blanks = ""

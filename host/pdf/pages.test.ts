@@ -25,7 +25,7 @@ test.each([
   ["3.5", '"3.5" is not a page or range.'],
 ])("%j is refused", (spec, sentence) => expect(() => parsePages(spec, 12)).toThrow(sentence))
 
-test("a filled form is read with its answers, and a page with its comments", async () => {
+test("a filled form is read with its answers, and a page with its comments and marks", async () => {
   const document = await PDFDocument.create()
   const page = document.addPage([400, 200])
   for (const [text, x, y] of [
@@ -54,11 +54,18 @@ test("a filled form is read with its answers, and a page with its comments", asy
     T: PDFString.of("Eve"),
     Contents: PDFString.of("Why?"),
   }
-  page.node.addAnnot(document.context.register(document.context.obj(comment)))
+  const mark = {
+    Type: "Annot",
+    Subtype: "StrikeOut",
+    Rect: [18, 86, 80, 100],
+    QuadPoints: [18, 100, 80, 100, 18, 86, 80, 86],
+    T: PDFString.of("Ann"),
+  }
+  for (const one of [comment, mark]) page.node.addAnnot(document.context.register(document.context.obj(one)))
   const file = join(tmpdir(), `pelmora-form-${process.pid}.pdf`)
   writeFileSync(file, await document.save())
   const { pages } = await readPages(openSync(file, "r"))
   rmSync(file)
   assert.equal(pages[0]?.text, "Name: Ann City: Rome\nMarried [x]\nRemarks\nCall me")
-  assert.deepEqual(pages[0]?.comments, ["Comment by Eve: Why?"])
+  assert.deepEqual(pages[0]?.comments, ["Comment by Eve: Why?", 'Strikethrough by Ann on "Remarks"'])
 })

@@ -20,13 +20,21 @@ interface Annotation {
   readonly options?: readonly { readonly exportValue: string; readonly displayValue: string }[]
 }
 
-/** The comments on a page, a line each. */
+const MARKS: Readonly<Record<string, string>> = {
+  Highlight: "Highlight",
+  Squiggly: "Underline",
+  StrikeOut: "Strikethrough",
+  Underline: "Underline",
+}
+
+/** The comments on a page and the marks on its words, a line each. */
 export const commentsIn = (annotations: readonly Annotation[]): string[] =>
   annotations.flatMap(({ subtype, contentsObj, titleObj, overlaidText }) => {
     const text = squeezed(contentsObj?.str ?? "")
-    if (!text || ["FreeText", "Link", "Popup", "Widget"].includes(subtype)) return []
-    const about = overlaidText ? ` on "${squeezed(overlaidText)}"` : ""
-    return [`Comment by ${titleObj?.str || "somebody"}${about}: ${text}`]
+    const words = squeezed(overlaidText ?? "")
+    if (!(text || words) || ["FreeText", "Link", "Popup", "Widget"].includes(subtype)) return []
+    const about = `${words && ` on "${words}"`}${text && `: ${text}`}`
+    return [`${MARKS[subtype] ?? "Comment"} by ${titleObj?.str || "somebody"}${about}`]
   })
 
 /** The runs with all answers in their places: behind what stands before them on their line. */

@@ -34,11 +34,18 @@ for (const [from, to] of unchanged) await copyFile(found(from), await target(to)
 const icons = await readFile(found("lucide-react/dist/umd/lucide-react.min.js"), "utf8")
 await writeFile(await target(`${runtime}/lucide.umd.min.js`), `globalThis.react = globalThis.React;\n${icons}`)
 
-// The published reader joins several blanks into one, so texts would not be measured as they are drawn.
-const reader = await readFile(found("pdfjs-dist/legacy/build/pdf.worker.mjs"), "utf8")
-const pieces = reader.split("keepWhiteSpace = false")
-if (pieces.length !== 2) throw new Error("The PDF reader has changed: look for its keepWhiteSpace default again.")
-await writeFile(await target("host/vendor/pdf.worker.mjs"), pieces.join("keepWhiteSpace = true"))
+const readerChanges = [
+  // The published reader joins several blanks into one, so texts would not be measured as they are drawn.
+  ["keepWhiteSpace = false", "keepWhiteSpace = true"],
+  // It reads a page a second time for the words under its links, which nobody asks for.
+  ["annotation.overlaysTextContent && isVisible", '$& && annotation.data.subtype !== "Link"'],
+]
+let reader = await readFile(found("pdfjs-dist/legacy/build/pdf.worker.mjs"), "utf8")
+for (const [from, to] of readerChanges) {
+  if (reader.split(from).length !== 2) throw new Error(`The PDF reader has changed: look for its "${from}" again.`)
+  reader = reader.replace(from, to)
+}
+await writeFile(await target("host/vendor/pdf.worker.mjs"), reader)
 
 function found(file) {
   const path = packageFolders.map((folder) => join(folder, file)).find(existsSync)

@@ -21,6 +21,8 @@ const NUMBER = /^\s*[-+−]?\d+([.,]\d+)?\s*$/
 const EMOJI = /((?:[\u{10000}-\u{10ffff}][\u200d\ufe0f]*)+)/u
 /** It completes what is typed into a cell by what others hold, unless the last sign fits none of them. */
 const CALC = /LibreOffice Calc$/
+/** Where a cell or text box is empty, or selected already, Ctrl+A selects what is around it. A blank typed first ends both. */
+const OFFICE = /LibreOffice (Draw|Impress|Writer)$/
 const PASTE_IN_TERMINAL = ["Control_L", "Shift_L", "v"]
 
 /** The steps type, paste and set_value. */
@@ -46,7 +48,10 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
   const text = await filledInAtCaret(batch, written, window)
   const cell = await cellAtCaret(batch, target, replaces)
   if (cell && (text || replaces)) return fillCell(batch, target.window, cell, text, step.submit === true)
-  if (replaces) await driver.press(window.hwnd, SELECT_ALL, 1)
+  if (replaces) {
+    if (OFFICE.test(window.title)) await driver.type(window.hwnd, " ")
+    await driver.press(window.hwnd, SELECT_ALL, 1)
+  }
   if (!text && replaces) await driver.press(window.hwnd, ["BackSpace"], 1)
   // Every program can read the clipboard, and some keep all that it has held.
   else if (step.type === "paste" && text && text === written) await paste(batch, target, text)

@@ -80,11 +80,16 @@ async function fillCell(batch: Batch, window: ScreenWindow, cell: Control, text:
   if (CALC.test(window.title)) await driver.press(window.hwnd, ["Escape"], 1)
   await type(batch, { window, control: cell }, text || NOTHING, false)
   await driver.press(window.hwnd, ["Return"], 1)
-  let { value = "" } = cell
-  for (const end = Date.now() + ENTERED_MS; value === (cell.value ?? "") && Date.now() < end; await batch.pause(50)) {
+  const { value: before = "" } = cell
+  let value = before
+  for (const end = Date.now() + ENTERED_MS; value === before && Date.now() < end; await batch.pause(50)) {
     value = (await desktop.control(cell.handle)).value ?? ""
   }
-  if (Boolean(value) !== /^[^\t\r\n]/.test(text))
+  const dialog = (await desktop.windows()).find(({ blocks }) => blocks === window.hwnd)
+  if (dialog) throw new Error(`"${dialog.title}" has opened, and "${cell.name}" holds "${value}"`)
+  // A formula can have the same result as the one before it.
+  const isUnchanged = value === before && value !== text && Number(value) !== Number(text) && !CALC.test(window.title)
+  if (isUnchanged || Boolean(value) !== /^[^\t\r\n]/.test(text))
     throw new Error(`"${cell.name}" did not take it, and holds "${value}"`)
   if (!goesOn) await driver.use(cell.handle, "focus")
   return { target: cell.name, value }

@@ -13,17 +13,18 @@ export function rowsIn(lines: readonly TextLine[]): ReadonlyMap<TextLine, string
   const rows = new Map<TextLine, string>()
   for (let first = 0; first < lines.length; first++) {
     if (!hasCells(lines[first]!)) continue
-    const wide = blockFrom(lines, first, WIDE)
-    const isTable = isEven(wide) && addRows(rows, wide)
-    const block = isTable ? wide : blockFrom(lines, first, CLOSE)
-    if (!isTable) addRows(rows, block)
+    // Rows can stand far apart, or have cells of many lines. Only what is a table as a whole is taken for one with such.
+    const whole = blockFrom(lines, first, true)
+    const isTable = isEven(whole) && addRows(rows, whole, true)
+    const block = isTable ? whole : blockFrom(lines, first, false)
+    if (!isTable) addRows(rows, block, false)
     first += block.length - 1
   }
   return rows
 }
 
 /** Whether the lines are a table, also one whose columns nobody could tell. */
-function addRows(rows: Map<TextLine, string>, block: readonly TextLine[]): boolean {
+function addRows(rows: Map<TextLine, string>, block: readonly TextLine[], hasHighRows: boolean): boolean {
   const drawn = sideBySide(block)
   // Above the columns may stand a heading for several of them.
   for (const skipped of [0, 1, 2]) {
@@ -32,7 +33,10 @@ function addRows(rows: Map<TextLine, string>, block: readonly TextLine[]): boole
     if (full.length < (skipped > 0 ? 3 : 2)) return false
     const columns = columnsOf(full)
     if (!columns) continue
-    if (columns.length === 0) return true
+    if (columns.length === 0) return !hasHighRows
+    const isAcross = ({ words }: TextLine) =>
+      columns.filter((column) => words.some((word) => isIn(word, column))).length > 1
+    if (hasHighRows && table.some(({ line }) => !hasCells(line) && isAcross(line))) return false
     const hasGaps = full.some(({ words }) => columns.some((column) => !words.some((word) => isIn(word, column))))
     for (const { pieces, line } of table) {
       if (line.x1 <= columns[1]!.x0) continue
@@ -46,20 +50,16 @@ function addRows(rows: Map<TextLine, string>, block: readonly TextLine[]): boole
 
 const hasCells = ({ words }: TextLine): boolean => words.some(({ isApart }) => isApart)
 
-// How far below each other the lines of a table stand at most, as parts of the letters' size.
-const CLOSE = 3
-const WIDE = 5
-
 /** The lines that may belong to the table that begins with the first one. */
-function blockFrom(lines: readonly TextLine[], first: number, step: number): TextLine[] {
+function blockFrom(lines: readonly TextLine[], first: number, hasHighRows: boolean): TextLine[] {
   const block = [lines[first]!]
   const { size, angle } = block[0]!
   let [x0, x1, y] = [block[0]!.x0, block[0]!.x1, block[0]!.y]
   let lowest = y
   let length = 1
   for (const line of lines.slice(first + 1)) {
-    const isBelow = line.y < y + size / 2 && lowest - line.y < step * size
-    if (line.angle !== angle || !isBelow || line.size > 1.2 * size) break
+    const isNear = hasHighRows ? lowest - line.y < 5 * size && line.size < 1.2 * size : y - line.y < 3 * size
+    if (line.angle !== angle || line.y > y + size / 2 || !isNear) break
     if (hasCells(line) || block.some((other) => isBeside(other, line))) {
       ;[x0, x1] = [Math.min(x0, line.x0), Math.max(x1, line.x1)]
       if (hasCells(line)) y = line.y
@@ -71,12 +71,15 @@ function blockFrom(lines: readonly TextLine[], first: number, step: number): Tex
   return block.slice(0, length)
 }
 
-/** Whether the rows stand about equally far apart. What stands further away belongs to something else. */
+/** Whether there is about the same room between all rows. What stands further away belongs to something else. */
 function isEven(block: readonly TextLine[]): boolean {
-  const rows = block.filter(hasCells)
-  const steps = rows.slice(1).map(({ y }, index) => rows[index]!.y - y)
-  const down = steps.filter((step) => step > block[0]!.size)
-  return Math.max(...down) < 2 * Math.min(...down)
+  const steps: number[] = []
+  let lowest = block[0]!.y
+  for (const line of block) {
+    if (hasCells(line) && lowest - line.y > line.size / 2) steps.push(lowest - line.y)
+    lowest = Math.min(lowest, line.y)
+  }
+  return Math.max(...steps) < 2 * Math.min(...steps)
 }
 
 /** The cells of a row can be drawn one after another, each with all its lines. */

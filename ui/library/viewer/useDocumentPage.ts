@@ -56,13 +56,13 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     const [before, now] = [await shown.current, await readLibraryDoc(id)]
     if (!now) return false
     if (now === before) return true
-    // Scripts that arrive in a patch would not run.
-    if (kind === "html" && /<script[\s>]/i.test(now)) return false
+    // Only documents that can be edited take a patch, and scripts that arrive in one would not run.
+    if (!editable || (kind === "html" && /<script[\s>]/i.test(now))) return false
     shown.current = Promise.resolve(now)
     patch.current = { type: "patch", html: kind === "markdown" ? markdownPreviewHtml(now, title) : now }
     postInspect(patch.current)
     return true
-  }, [streams, kind, id, title, postInspect])
+  }, [streams, editable, kind, id, title, postInspect])
 
   const refresh = useCallback(
     async (manual = false) => {

@@ -29,7 +29,16 @@ beforeAll(async () => {
   server = await startServer({
     folder: folders.userData,
     port: 0,
-    script: [{ repeat: true, steps: [{ text: "Hello." }] }],
+    script: [
+      ...["Solos", "Breaks"].flatMap((title) => [
+        { when: { tool: title }, steps: [{ text: `${title}: kept.` }] },
+        {
+          when: { user: title },
+          steps: [{ call: "brain_save", args: { title, content: "One each.", kind: "policy", status: "active" } }],
+        },
+      ]),
+      { repeat: true, steps: [{ text: "Hello." }] },
+    ],
   })
   ada = await startPerson("ada@example.org")
   bob = await startPerson("bob@example.org")
@@ -102,6 +111,29 @@ test("requests are made for the team that was picked", async () => {
   await bob.waitFor("Hello.")
   const { headers } = server!.modelRequests.findLast(({ body }) => "tools" in body)!
   assert.equal(headers["x-org-id"], await bob.page(`${store}.orgs[0].id`))
+})
+
+test("the agent saves into the brain that the Memory page shows", async () => {
+  const save = async (title: string) => {
+    await bob.click("Sessions")
+    await bob.click(".composer textarea")
+    await bob.type(`${title}\n`)
+    await bob.waitFor(`${title}: kept.`)
+    await bob.page(`void ${store}.setNav("memory")`)
+    await bob.click("Brain")
+    await bob.waitUntil(`document.querySelector(".brain-list")?.textContent.includes("${title}")`)
+  }
+  await save("Solos")
+  await choose(bob, "Workspace", "Personal brain")
+  await save("Breaks")
+  const { data } = await ada.bridge<{ data: { entries: { title: string }[] } }>("api", "brainList", {
+    org_id: await ada.page(`${store}.orgs[0].id`),
+  })
+  assert.deepEqual(
+    data.entries.map(({ title }) => title),
+    ["Solos"],
+  )
+  await bob.click("Sessions")
 })
 
 test("who is removed from that team goes on with their own account, and is told so", async () => {

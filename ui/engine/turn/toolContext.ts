@@ -1,4 +1,4 @@
-import { getRequestOrgId } from "../../models/requestOrg.ts"
+import { brainOrgOf } from "../../state/brainOrg.ts"
 import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../tools/pageTool.ts"
@@ -12,7 +12,7 @@ export function toolContext(run: EngineRun): PageToolContext {
     chatId,
     folder: run.folder,
     hearing: run.model.hearing,
-    brainOrgId: state.settings.brainOrgId ?? getRequestOrgId() ?? null,
+    brainOrgId: brainOrgOf(state.settings),
     teams: state.orgs.filter(({ suspended }) => !suspended),
     artifacts: () => useAppStore.getState().chats[chatId]?.artifacts ?? [],
     library: state.library,

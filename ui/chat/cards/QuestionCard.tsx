@@ -24,7 +24,10 @@ export function QuestionCard({ chatId, message, index, segment, enabled }: CardP
   const isAnswering = useAppStore((state) => state.streaming[chatId] === true)
   const { form, change, discard } = useUnsaved(messageKey(chatId, message.id, index), NO_ANSWERS)
   const { chosen, typed } = form
-  const asked = useAppStore(({ chats, account }) => messageAuthor(chats[chatId] ?? {}, message.id, account).label)
+  const whyNot = useAppStore(({ chats, account }) => {
+    const { label, isUser } = messageAuthor(chats[chatId] ?? {}, message.id, account)
+    return isUser ? "You can answer this on the computer where it was asked." : `This question is for ${label}.`
+  })
   if (answered !== undefined) return <AnsweredQuestions questions={questions} answered={answered} />
 
   const isBlank = !chosen.some((labels) => labels?.length) && !typed.some((text) => text?.trim())
@@ -52,7 +55,7 @@ export function QuestionCard({ chatId, message, index, segment, enabled }: CardP
         />
       ))}
       <footer>
-        <small className="grow">{!enabled && `This question is for ${asked}.`}</small>
+        <small className="grow">{!enabled && whyNot}</small>
         <Button type="submit" disabled={cannotSend}>
           Send answer
         </Button>

@@ -48,6 +48,8 @@ export async function interruptProcessTree(pid: number): Promise<void> {
   const saving = await without(/^Name:.*sh$|^SigIgn:.*[2367abef]$/m, "status", family)
   // Each is asked once: many programs take a second signal for impatience, and no longer save.
   send(-pid, "SIGINT")
+  // Whoever leads a group of its own, such as `timeout`, hands it on there.
+  for (const member of family) if (member !== pid && isThere(-member)) send(member, "SIGINT")
   await haveEnded(saving, SAVE_MS)
   await haveEnded(family, GRACE_MS)
   await endFamily(pid, family, GRACE_MS)
@@ -131,14 +133,15 @@ function send(target: number, signal: NodeJS.Signals): void {
 }
 
 /** Whether the program runs, or any other of the group that it leads. */
-function isAlive(pid: number): boolean {
-  return [-pid, pid].some((target) => {
-    try {
-      return process.kill(target, 0)
-    } catch {
-      return false
-    }
-  })
+const isAlive = (pid: number): boolean => isThere(-pid) || isThere(pid)
+
+/** A negative number is that of a group. */
+function isThere(target: number): boolean {
+  try {
+    return process.kill(target, 0)
+  } catch {
+    return false
+  }
 }
 
 /** The programs of which Linux does not say this in that file; elsewhere all. */

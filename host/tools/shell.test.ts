@@ -59,6 +59,17 @@ describe("a command that is ended", () => {
     assert.deepEqual([left, saved].map(Number).filter(isRunning), [])
   })
 
+  test("by the user saves before the next one begins, also behind others", async () => {
+    const stop = new AbortController()
+    const saving = 'process.once("SIGINT", () => setTimeout(() => { console.error("saved"); process.exit() }, 1000))'
+    const script = `${saving}; setInterval(() => {}, 99); require("fs").writeFileSync("ready", "")`
+    const stopped = run({ command: `timeout 60 node -e '${script}' 2>saved.txt | cat; echo on` }, stop.signal)
+    await vi.waitFor(() => assert.isTrue(existsSync(join(root, "ready"))), { timeout: 10_000 })
+    stop.abort()
+    assert.equal(await run({ command: "cat saved.txt" }), "saved\n")
+    await stopped
+  })
+
   test("is ended at quit, when it runs in the background or has left something behind without nohup", async () => {
     writeFileSync(join(root, "restart.sh"), "nohup node -e 'setInterval(() => console.log(1), 99)' & echo $!")
     const [left, kept] = (await run({ command: "sleep 60 & echo $!; sh restart.sh" })).split("\n").map(Number)

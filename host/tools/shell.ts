@@ -50,10 +50,14 @@ export const runShell = hostTool({
     const left = await leftToProject(command, place, folder.root)
     const leftNames = left.map(({ name }) => name)
     const env = commandEnvironment(command, await programFolders(), process.env, leftNames)
+    await ending.get(place)
     const run: Run = { command, cwd: place, env, left, secrets: secrets(), noteEnd: noteCommand({ meta }, command) }
     return background ? runInBackground(run) : runToEnd(run, Math.min(MAX_SECONDS, Math.max(1, timeout_s)), stop)
   },
 })
+
+/** By folder, what the user has stopped and may still be saving. As in a terminal, the next command comes after it. */
+const ending = new Map<string, Promise<void>>()
 
 interface Run {
   readonly command: string
@@ -79,7 +83,9 @@ async function runToEnd(
     cut ??= { line: stopped(`after ${seconds} s`), done: endProcessTree(child.pid) }
   }, seconds * 1000)
   const interrupt = () => {
-    cut ??= { line: stopped("by the user"), done: interruptProcessTree(child.pid) }
+    if (cut) return
+    cut = { line: stopped("by the user"), done: interruptProcessTree(child.pid) }
+    ending.set(cwd, cut.done)
   }
   if (stop?.aborted) interrupt()
   else stop?.addEventListener("abort", interrupt)
@@ -87,6 +93,7 @@ async function runToEnd(
   clearTimeout(limit)
   stop?.removeEventListener("abort", interrupt)
   await cut?.done
+  if (ending.get(cwd) === cut?.done) ending.delete(cwd)
   hangUpAtQuit(child.pid)
   const read = Promise.allSettled(streams.map((stream) => finished(stream)))
   const isLeftOpen = await Promise.race([read.then(() => false), wait(LAST_OUTPUT_MS, true)])

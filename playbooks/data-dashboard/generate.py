@@ -2,9 +2,9 @@
 """Makes a dashboard of one HTML file from a table. Needs nothing but Python 3.8.
 
     python3 generate.py sales.csv --profile      what is in the table
-    python3 generate.py sales.csv                writes dashboard.html, as dashboard.json says
+    python3 generate.py sales.csv                writes dashboard.html, as dashboard-page.json says
 
-Without a dashboard.json it writes one to begin with. The playbook explains its fields.
+Without a dashboard-page.json it writes one to begin with. The playbook explains its fields.
 """
 import argparse
 import html
@@ -70,7 +70,7 @@ def check(spec, columns):
     named += [one.get(key) for one in spec.get("charts", []) for key in ("x", "y", "split")]
     missing = sorted({name for name in named if name} - known)
     if missing:
-        sys.exit(f"dashboard.json names columns that the table lacks: {', '.join(missing)}.\nIt has: {', '.join(sorted(known))}.")
+        sys.exit(f"dashboard-page.json names columns that the table lacks: {', '.join(missing)}.\nIt has: {', '.join(sorted(known))}.")
     kinds = {column.name: column.kind for column in columns}
     for one in [*spec.get("figures", []), *spec.get("charts", [])]:
         value = one.get("column") or one.get("y")
@@ -97,7 +97,7 @@ def build(spec, columns):
     packed = json.dumps(data, ensure_ascii=False, separators=(",", ":")).replace("<", "\\u003c")
     scripts = (
         f'<script type="application/json" id="dashboard-data">{packed}</script>\n'
-        f"<script>{shipped('charts.js')}</script>\n<script>{shipped('dashboard.js')}</script>\n"
+        f"<script>{shipped('charts.js')}</script>\n<script>{shipped('dashboard-page.js')}</script>\n"
     )
     page = PAGE
     if os.path.exists(TEMPLATE):
@@ -106,7 +106,7 @@ def build(spec, columns):
             print(f"! {TEMPLATE} has scripts or figures of its own, which stand in the result too. Take out those that are not of this data.")
     title = html.escape(str(spec.get("title", "Dashboard")), quote=False)
     # The rules stand first, so that those of a template count over them.
-    rules = f'<style id="dashboard-rules">{shipped("dashboard.css")}</style>'
+    rules = f'<style id="dashboard-rules">{shipped("dashboard-page.css")}</style>'
     head = f'<meta charset="utf-8">\n<title>{title}</title>\n{rules}\n'
     opening = [re.search(rf"<{tag}(?:\s[^>]*)?>\s*", page, re.I) for tag in ("head", "html", "!doctype")]
     start = next((found.end() for found in opening if found), 0)
@@ -173,7 +173,7 @@ def main():
     options.add_argument("data", help="a CSV, Excel or JSON file")
     options.add_argument("--profile", action="store_true", help="only tell what the columns hold")
     options.add_argument("--sheet", help="the sheet of a workbook; the first one when left out")
-    options.add_argument("--spec", default="dashboard.json")
+    options.add_argument("--spec", default="dashboard-page.json")
     options.add_argument("--out", default="dashboard.html")
     given = options.parse_args()
 

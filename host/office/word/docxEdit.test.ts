@@ -107,7 +107,7 @@ test("the empty cell beside a label is filled", () => {
   const rows = [cells(run("Name"), lines("Anna")), cells(run("Address"), lines("Ring 5", "1010 Wien"))]
   assert.equal(bodyOf(filled), table(...rows))
   assert.deepEqual(notes, [
-    "edits[0]: both texts stand in the cell that was empty; no row was added",
+    'edits[0]: both texts stand in the cell that was empty; no row was added. For a new row, insert the first text and then "", and fill that cell afterwards',
     "the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are",
   ])
 })

@@ -135,7 +135,10 @@ function insertRow(draft: Draft, edits: DocxEditOp[], { revision, note }: Editin
   const texts = found && textsForRow(found.row.paragraphs.length, edits, op)
   // In a form the empty cell beside a label is there to be filled, also with the two lines of an address.
   const isAnswer = startsEmpty(paragraphs, place.index) && (!texts || (texts.length === 2 && !texts.includes("")))
-  if (isAnswer && texts) note("both texts stand in the cell that was empty; no row was added")
+  if (isAnswer && texts)
+    note(
+      'both texts stand in the cell that was empty; no row was added. For a new row, insert the first text and then "", and fill that cell afterwards',
+    )
   if (isAnswer) return undefined
   if (!texts) {
     const [cell, side] = op === "insert_after" ? ["last", "after"] : ["first", "before"]

@@ -34,7 +34,7 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
   const closed = createListeners<[]>()
   const loaded = createListeners<[loaderId: string]>()
   /** Documents on their way, by request. */
-  const documents = new Map<string, { readonly url: string; readonly mainFrame: boolean }>()
+  const documents = new Map<string, { readonly url: string; readonly mainFrame: boolean; isAnswered?: true }>()
   let size = { width: start.width, height: start.height }
   let isDestroyed = false
   let loading: string | null = null
@@ -53,7 +53,10 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
     if (type === "Document") documents.set(requestId, { url: request.url, mainFrame: frameId === targetId })
   })
   session.on("Network.responseReceived", ({ requestId, response }) => {
-    if (documents.get(requestId)?.mainFrame) status.call(response.status)
+    const document = documents.get(requestId)
+    if (!document?.mainFrame) return
+    document.isAnswered = true
+    status.call(response.status)
   })
   session.on("Network.loadingFinished", ({ requestId }) => void documents.delete(requestId))
   session.on("Network.loadingFailed", ({ requestId, errorText }) => {
@@ -163,7 +166,8 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
       return isDestroyed
     },
     get isLeaving() {
-      return [...documents.values()].some(({ mainFrame }) => mainFrame)
+      // Nothing tells of the end of a document that is left halfway.
+      return [...documents.values()].some(({ mainFrame, isAnswered }) => mainFrame && !isAnswered)
     },
     get loading() {
       return loading

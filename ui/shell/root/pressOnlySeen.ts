@@ -20,8 +20,10 @@ export function pressOnlySeen(): () => void {
     const button = buttonAt(event.target)
     // The browser counts also slow clicks on one place as a series. A key presses without touching, and counts none.
     const isSecond = event.detail > 1 && event.timeStamp - lastClickAt < DOUBLE_CLICK_MS
-    lastClickAt = event.timeStamp
-    if (!isSecond) firstHit = button
+    if (!isSecond) {
+      firstHit = button
+      lastClickAt = event.timeStamp
+    }
     const isTouch = event instanceof PointerEvent && event.pointerType === "touch"
     if (!button || (button === firstHit && (button === seen || !isTouch))) return
     event.preventDefault()

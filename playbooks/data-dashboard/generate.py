@@ -2,9 +2,9 @@
 """Makes a dashboard of one HTML file from a table. Needs nothing but Python 3.8.
 
     python3 generate.py sales.csv --profile      what is in the table
-    python3 generate.py sales.csv                writes dashboard.html, as dashboard-page.json says
+    python3 generate.py sales.csv                writes dashboard.html, as dashboard.json says
 
-Without a dashboard-page.json it writes one to begin with. The playbook explains its fields.
+Without a dashboard.json it writes one to begin with. The playbook explains its fields.
 """
 import argparse
 import html
@@ -70,7 +70,7 @@ def check(spec, columns):
     named += [one.get(key) for one in spec.get("charts", []) for key in ("x", "y", "split")]
     missing = sorted({name for name in named if name} - known)
     if missing:
-        sys.exit(f"dashboard-page.json names columns that the table lacks: {', '.join(missing)}.\nIt has: {', '.join(sorted(known))}.")
+        sys.exit(f"dashboard.json names columns that the table lacks: {', '.join(missing)}.\nIt has: {', '.join(sorted(known))}.")
     kinds = {column.name: column.kind for column in columns}
     for one in [*spec.get("figures", []), *spec.get("charts", [])]:
         value = one.get("column") or one.get("y")
@@ -173,7 +173,7 @@ def main():
     options.add_argument("data", help="a CSV, Excel or JSON file")
     options.add_argument("--profile", action="store_true", help="only tell what the columns hold")
     options.add_argument("--sheet", help="the sheet of a workbook; the first one when left out")
-    options.add_argument("--spec", default="dashboard-page.json")
+    options.add_argument("--spec", default="dashboard.json")
     options.add_argument("--out", default="dashboard.html")
     given = options.parse_args()
 

@@ -59,14 +59,16 @@ describe("a command that is ended", () => {
     assert.deepEqual([left, saved].map(Number).filter(isRunning), [])
   })
 
-  test("by the user saves before the next one begins, also behind others", async () => {
+  test("by the user saves before the next one begins, and takes along what has a group of its own", async () => {
     const stop = new AbortController()
     const saving = 'process.once("SIGINT", () => setTimeout(() => { console.error("saved"); process.exit() }, 1000))'
     const script = `${saving}; setInterval(() => {}, 99); require("fs").writeFileSync("ready", "")`
-    const stopped = run({ command: `timeout 60 node -e '${script}' 2>saved.txt | cat; echo on` }, stop.signal)
+    const stopped = run({ command: `timeout 60 sleep 60 | node -e '${script}' 2>saved.txt` }, stop.signal)
     await vi.waitFor(() => assert.isTrue(existsSync(join(root, "ready"))), { timeout: 10_000 })
+    const begun = Date.now()
     stop.abort()
     assert.equal(await run({ command: "cat saved.txt" }), "saved\n")
+    assert.isBelow(Date.now() - begun, 10_000)
     await stopped
   })
 

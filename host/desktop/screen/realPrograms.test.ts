@@ -53,12 +53,13 @@ test("each value for a spreadsheet lands in its own cell, and an empty one empti
       { type: "type", text: "7" },
       { type: "set_value", name: "C2", text: "8" },
       { type: "set_value", name: "A1", text: "10.0" },
+      { type: "set_value", name: "C1", text: '=IF(B1="";1;"")' },
     ],
     options,
   )
   assert.deepEqual(
     results.flatMap(({ value }) => value ?? []),
-    ["412.5", "893.2", "1305.7", "", "8", "10"],
+    ["412.5", "893.2", "1305.7", "", "8", "10", ""],
   )
   const cells = Object.values(await read("Figures", { max: 600 })).filter(
     ({ type, value }) => type === "table cell" && value,

@@ -87,10 +87,10 @@ async function fillCell(batch: Batch, window: ScreenWindow, cell: Control, text:
   }
   const dialog = (await desktop.windows()).find(({ blocks }) => blocks === window.hwnd)
   if (dialog) throw new Error(`"${dialog.title}" has opened, and "${cell.name}" holds "${value}"`)
-  // A formula can have the same result as the one before it.
+  // A formula can have the same result as the one before it, and show nothing.
   const isUnchanged = value === before && value !== text && Number(value) !== Number(text) && !CALC.test(window.title)
-  if (isUnchanged || Boolean(value) !== /^[^\t\r\n]/.test(text))
-    throw new Error(`"${cell.name}" did not take it, and holds "${value}"`)
+  const isMissing = !text.startsWith("=") && Boolean(value) !== /^[^\t\r\n]/.test(text)
+  if (isUnchanged || isMissing) throw new Error(`"${cell.name}" did not take it, and holds "${value}"`)
   if (!goesOn) await driver.use(cell.handle, "focus")
   return { target: cell.name, value }
 }

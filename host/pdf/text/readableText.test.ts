@@ -82,6 +82,29 @@ const cases: [string, PdfTextRun[], string][] = [
     "Item | Who | May | June\nRent | Ann Lee, |  | 980\n | Rome |  |\nPower | Bob | 74 |",
   ],
   [
+    "a table goes on below a long text in its first column",
+    page(
+      [
+        [0, "Task"],
+        [190, "Planned"],
+        [250, "Spent"],
+      ],
+      [
+        [0, "Write to all members", { y: 670 }],
+        [190, "2.0", { y: 670 }],
+        [250, "1.5", { y: 670 }],
+      ],
+      [[0, "Print the letters and put them into", { y: 640 }]],
+      [[250, "1.0", { y: 634 }]],
+      [[0, "envelopes", { y: 628 }]],
+      [
+        [0, "Post", { y: 600 }],
+        [190, "0.5", { y: 600 }],
+      ],
+    ),
+    "Task | Planned | Spent\nWrite to all members | 2.0 | 1.5\nPrint the letters and put them into\n |  | 1.0\nenvelopes\nPost | 0.5 |",
+  ],
+  [
     "a heading on the left of its figures is theirs",
     page(
       [

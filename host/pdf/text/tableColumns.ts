@@ -15,9 +15,11 @@ export function rowsIn(lines: readonly TextLine[]): ReadonlyMap<TextLine, string
     if (!hasCells(lines[first]!)) continue
     // Rows can stand far apart, or have cells of many lines. Only what is a table as a whole is taken for one with such.
     const whole = blockFrom(lines, first, true)
-    const isTable = isEven(whole) && addRows(rows, whole, true)
-    const block = isTable ? whole : blockFrom(lines, first, false)
-    if (!isTable) addRows(rows, block, false)
+    // What stands close below a table may have columns of its own.
+    const inner = whole.slice(0, whole.findLastIndex(hasCells) + 1)
+    const table = [whole, inner].find((one) => isEven(one) && addRows(rows, one, true))
+    const block = table ?? blockFrom(lines, first, false)
+    if (!table) addRows(rows, block, false)
     first += block.length - 1
   }
   return rows
@@ -57,6 +59,8 @@ function blockFrom(lines: readonly TextLine[], first: number, hasHighRows: boole
   let [x0, x1, y] = [block[0]!.x0, block[0]!.x1, block[0]!.y]
   let lowest = y
   let length = 1
+  /** Where the second column begins: a long text in the first one goes on below itself. */
+  const second = block[0]!.words.find(({ isApart }) => isApart)!.x0
   for (const line of lines.slice(first + 1)) {
     const isNear = hasHighRows ? lowest - line.y < 5 * size && line.size < 1.2 * size : y - line.y < 3 * size
     if (line.angle !== angle || line.y > y + size / 2 || !isNear) break
@@ -64,7 +68,7 @@ function blockFrom(lines: readonly TextLine[], first: number, hasHighRows: boole
       ;[x0, x1] = [Math.min(x0, line.x0), Math.max(x1, line.x1)]
       if (hasCells(line)) y = line.y
       length = block.length + 1
-    } else if (line.x1 - line.x0 > (x1 - x0) / 2) break
+    } else if (line.x1 - line.x0 > (x1 - x0) / 2 && !(hasHighRows && line.x1 < second)) break
     lowest = Math.min(lowest, line.y)
     block.push(line)
   }

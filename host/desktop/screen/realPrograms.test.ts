@@ -4,6 +4,9 @@ import { assert, test, vi } from "vitest"
 import { needs } from "../../../test/needs.ts"
 import { openDesktop } from "../testDesktop.ts"
 
+// The first start of an office program on a new computer takes its time.
+vi.setConfig({ testTimeout: 240_000 })
+
 const OFFICE = ["libreoffice-calc", "libreoffice-gtk3", "libreoffice-writer"]
 const PAID_OR_OPEN =
   'xmlns:of="urn:oasis:names:tc:opendocument:xmlns:of:1.2" table:condition="of:cell-content-is-in-list(&quot;open&quot;;&quot;paid&quot;)" table:base-cell-address="Sheet1.D3"'
@@ -33,7 +36,7 @@ async function openOffice({ display, read }: Awaited<ReturnType<typeof openDeskt
   await writeFile(file, `<?xml version="1.0" encoding="UTF-8"?>\n${root}${content}</office:document>`)
   display.start("env", "SAL_USE_VCLPLUGIN=gtk3", "soffice", "--norestore", "--nologo", file)
   await display.window(name)
-  await vi.waitFor(async () => assert.property(await read(name, { max: 600 }), "A1"), 60_000)
+  await vi.waitFor(async () => assert.property(await read(name, { max: 600 }), "A1"), 120_000)
   return file
 }
 

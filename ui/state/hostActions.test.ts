@@ -4,6 +4,7 @@ import type { Routine } from "../../common/records/automation.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import type { SetupEvent } from "../../common/records/terminals.ts"
 import { fakeModel } from "../../test/page/fakeModel.ts"
+import { workingFolder } from "./folders.ts"
 import { useAppStore } from "./store.ts"
 import { registerTurnDriver } from "./turnDrivers.ts"
 import { firstState } from "./workspaceState.ts"
@@ -37,10 +38,20 @@ test.each([
   expect([state().chats[id]!.summary, state().summarizing[id]]).toEqual([expected, false])
 })
 
+test("the first folder that is picked in a project without one is the project's, a further one the chat's", async () => {
+  const picks = ["/home/ada/Taxes", "/home/ada/Letters"]
+  fakeModel([], { pickFolder: async () => picks.shift() ?? null })
+  const [first, second] = [act.createChat(), act.createChat()]
+  await act.pickChatFolder(first)
+  await act.pickChatFolder(second)
+  const folders = [first, second, act.createChat()].map((id) => workingFolder(state(), id))
+  expect(folders).toEqual(["/home/ada/Taxes", "/home/ada/Letters", "/home/ada/Taxes"])
+})
+
 test("a picked folder is remembered once, and stays the chat's when it is forgotten", async () => {
   const picks = ["/home/ada/Taxes", "/home/ada/Taxes", null]
   fakeModel([], { pickFolder: async () => picks.shift() ?? null })
-  const id = act.createChat()
+  const id = act.createChat(act.createProject("Home", "/home/ada"))
   while (picks.length > 0) await act.pickChatFolder(id)
   expect(state().settings.savedFolders).toMatchObject([{ label: "Taxes", path: "/home/ada/Taxes" }])
   act.removeSavedFolder(state().settings.savedFolders[0]!.id)

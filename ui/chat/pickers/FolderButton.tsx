@@ -22,7 +22,7 @@ export const FolderButton = memo(function FolderButton({ chatId }: { chatId: str
 
 function FolderMenu({ chatId, folder, onClose }: { chatId: string; folder: string; onClose: () => void }) {
   const savedFolders = useAppStore((state) => state.settings.savedFolders)
-  const { setChatFolder, removeSavedFolder, pickChatFolder } = useAppStore.getState()
+  const { chooseFolder, removeSavedFolder, pickChatFolder } = useAppStore.getState()
   return (
     <>
       <div className="choices">
@@ -40,7 +40,7 @@ function FolderMenu({ chatId, folder, onClose }: { chatId: string; folder: strin
                 checked={path === folder}
                 title={path}
                 onClick={() => {
-                  setChatFolder(chatId, path)
+                  chooseFolder(chatId, path)
                   onClose()
                 }}
               >

@@ -10,6 +10,8 @@ export interface FolderActions {
   removeSavedFolder: (folderId: string) => void
   /** An empty chat id means the active chat. */
   setChatFolder: (chatId: string | undefined, path: string) => void
+  /** What the user chooses in the message box. A project without a folder takes it, so that its other chats have it too. */
+  chooseFolder: (chatId: string, path: string) => void
   pickChatFolder: (chatId?: string) => Promise<void>
 }
 
@@ -33,10 +35,17 @@ export const folderActions: Slice<FolderActions> = (set, get) => ({
     get().rememberFolder(folder)
   },
 
+  chooseFolder(chatId, path) {
+    const project = get().projects.find(({ id }) => id === get().chats[chatId]?.projectId)
+    if (!project || project.path) return get().setChatFolder(chatId, path)
+    get().setProjectPath(project.id, path)
+    set((state) => changeChat(state, chatId, { folder: undefined }))
+  },
+
   async pickChatFolder(chatId) {
     const id = chatId || get().activeChatId
     if (!get().chats[id]) return
     const folder = await pickFolder()
-    if (folder) get().setChatFolder(id, folder)
+    if (folder) get().chooseFolder(id, folder)
   },
 })

@@ -1,5 +1,6 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../json.ts"
-import { isRiskyBrowserStep, isRiskyDesktopStep, stepType, withRiskFirst } from "./risk.ts"
+import { withRiskFirst } from "./risk.ts"
+import { isRiskyBrowserStep, isRiskyDesktopStep, type MarkedControls, stepType } from "./riskySteps.ts"
 import { actionVerb } from "./verbs.ts"
 import { inOneLine } from "./visibleText.ts"
 
@@ -22,39 +23,51 @@ export function describeDesktopActions(args: JsonRecord): string {
 function stepLines(
   steps: readonly Step[],
   describe: (step: Step) => string,
-  isRisky: (step: Step, label: string) => boolean,
+  isRisky: (step: Step, marked: MarkedControls) => boolean,
 ): string {
   const textOf = (step: Step) => inOneLine(describe(step))
-  const risky = steps.filter((step) => isRisky(step, step.label)).map(textOf)
+  const risky = steps.filter((step) => isRisky(step, step.marked)).map(textOf)
   return withRiskFirst(steps.map(textOf).join("\n→ "), [...new Set(risky)])
 }
 
-/** What the control is called that a step names by its mark. */
-export function markLabel(args: JsonRecord, { mark }: JsonRecord): string {
-  // Read as a number, as the host does: "04" and [4] are the same control.
-  return mark === undefined || mark === null || mark === "" ? "" : asText(recordOf(args._marks)[Number(mark)])
+/** What is known of the controls that a step names by their marks. */
+export function markedControls(args: JsonRecord, { mark, to_mark: drop }: JsonRecord): MarkedControls {
+  return {
+    label: asText(atMark(args._marks, mark)),
+    isTextField: atMark(args._textFields, mark) === true,
+    dropLabel: asText(atMark(args._marks, drop)),
+  }
 }
 
-function browserStep(step: JsonRecord): string {
+/** Reads the mark as a number, as the host does: "04" and [4] are the same control. */
+const atMark = (facts: unknown, mark: unknown): unknown =>
+  mark === undefined || mark === null || mark === "" ? undefined : recordOf(facts)[Number(mark)]
+
+function browserStep(step: Step): string {
   const type = stepType(step) || "?"
   const target =
-    markOf(step.mark, step.label) || firstOf(step.selector, step.match, step.text, step.key) || pointOf(step.x, step.y)
+    markOf(step.mark, step.marked.label) ||
+    firstOf(step.selector, step.match, step.text, step.key) ||
+    pointOf(step.x, step.y)
   if (type === "type" || type === "fill" || type === "keys") {
     const verb = type === "keys" ? "type (keystrokes)" : "type"
-    const field = markOf(step.mark, step.label) || firstOf(step.selector, step.match) || "the field"
+    const field = markOf(step.mark, step.marked.label) || firstOf(step.selector, step.match) || "the field"
     return `${verb} "${worded(step.text ?? step.value)}" into ${field}${step.submit || step.enter ? " + submit" : ""}`
   }
   if (type === "drag") {
-    const drop = markOf(step.to_mark) || firstOf(step.to_selector, step.to_text) || pointOf(step.to_x, step.to_y)
+    const drop =
+      markOf(step.to_mark, step.marked.dropLabel) ||
+      firstOf(step.to_selector, step.to_text) ||
+      pointOf(step.to_x, step.to_y)
     return `drag ${target || "?"} → ${drop || "?"}`
   }
   return joined(actionVerb(type), target)
 }
 
-function desktopStep(step: JsonRecord): string {
+function desktopStep(step: Step): string {
   const type = stepType(step) || "?"
   const target =
-    markOf(step.mark, step.label) ||
+    markOf(step.mark, step.marked.label) ||
     firstOf(step.name, step.name_contains, step.automation_id) ||
     pointOf(step.x, step.y)
   const place = step.window ? ` in ${worded(step.window)}` : ""
@@ -72,7 +85,7 @@ function desktopStep(step: JsonRecord): string {
     case "open":
       return `open ${worded(step.path)}`
     case "drag": {
-      const drop = markOf(step.to_mark) || firstOf(step.to_name) || pointOf(step.to_x, step.to_y)
+      const drop = markOf(step.to_mark, step.marked.dropLabel) || firstOf(step.to_name) || pointOf(step.to_x, step.to_y)
       return `drag ${target || "?"} → ${drop || "?"}`
     }
     default:
@@ -89,13 +102,12 @@ function typedText(text: string): string {
     .trim()
 }
 
-type Step = JsonRecord & { readonly label: string }
+type Step = JsonRecord & { readonly marked: MarkedControls }
 
-/** Each with the `label` of its mark. */
 const stepsOf = (args: JsonRecord): readonly Step[] =>
   listOf(args.actions)
     .map(recordOf)
-    .map((step) => ({ ...step, label: markLabel(args, step) }))
+    .map((step) => ({ ...step, marked: markedControls(args, step) }))
 const worded = (value: unknown): string => (value === undefined || value === null ? "" : String(value))
 const firstOf = (...values: readonly unknown[]): string => values.map(worded).find(Boolean) ?? ""
 const markOf = (mark: unknown, label?: unknown): string =>

@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest"
-import { catastrophicPart, isRiskyControl } from "./risk.ts"
+import { catastrophicPart } from "./risk.ts"
 
 const asks = `
 rm -rf build
@@ -122,6 +122,7 @@ psql -c "select * from users"
 psql -c "delete from users where id = 3"
 truncate -s 0 app.log
 zfs list
+echo lvremove
 crontab -l
 userdel ada
 python3 train.py --format csv
@@ -157,6 +158,8 @@ test("a commit message in the lines below is no command, and what a shell is giv
     expect(catastrophicPart(`${commit}\nrm -rf x`)).toBe("rm -rf x")
   }
   expect(catastrophicPart("git commit -F - <<EOF\n$(rm -rf x)\nEOF")).toBeDefined()
+  // A message that only speaks of such lines has none.
+  expect(catastrophicPart('git commit -m "Explain <<EOF"\nrm -rf keep\nEOF')).toBe("rm -rf keep")
   expect(catastrophicPart("sh <<'EOF'\nrm -rf x\nEOF")).toBe("rm -rf x")
 })
 
@@ -176,16 +179,3 @@ test("a hostile command is judged in no time", () => {
     catastrophicPart(word.repeat(8000))
   expect(performance.now() - started).toBeLessThan(10_000)
 })
-
-test.each([
-  ["Send", true],
-  ["btnSend", true],
-  ["#submit-order", true],
-  ["place_order", true],
-  ["Ctrl+Enter", true],
-  ["Enter", false],
-  ["Sender name", false],
-  ["Search the archive", false],
-  ["Archive the page", true],
-  ["Next page", false],
-])("the control %s is risky: %s", (control, risky) => expect(isRiskyControl(control)).toBe(risky))

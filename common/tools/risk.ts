@@ -1,45 +1,4 @@
-import { asText, type JsonRecord } from "../json.ts"
 import { inItsLines, inOneLine } from "./visibleText.ts"
-
-/** Words of a control that sends something away or takes something away. "The archive" is a place to look in. */
-export const DANGEROUS =
-  /\b(?<!\b(?:the|an|our) (?=archive))(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)\b/i
-
-// The second one is the key that sends in most programs.
-const riskyActionPatterns: readonly RegExp[] = [DANGEROUS, /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i]
-
-/** Judges the name, label, selector or key of a control; "btnSend" and "#submit-order" are read as words. */
-export function isRiskyControl(control: string): boolean {
-  const words = control.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
-  return riskyActionPatterns.some((pattern) => pattern.test(control) || pattern.test(words))
-}
-
-/** Whether a step on a web page may send or delete something. `markLabel`: what the control with its mark is called. */
-export function isRiskyBrowserStep(step: JsonRecord, markLabel = ""): boolean {
-  const type = stepType(step)
-  const submits =
-    Boolean(step.submit || step.enter) || (type === "keys" && /[\r\n]/.test(asText(step.text ?? step.value)))
-  const acts =
-    ["click", "double_click", "press", "key"].includes(type) || (["type", "fill", "keys"].includes(type) && submits)
-  return acts && namesRisk(step.text, step.match, step.selector, step.key, markLabel)
-}
-
-/** The same for a step in a program of the desktop. */
-export function isRiskyDesktopStep(step: JsonRecord, markLabel = ""): boolean {
-  const type = stepType(step)
-  const acts =
-    ["click", "double_click", "invoke", "press", "select"].includes(type) ||
-    (["type", "set_value"].includes(type) && Boolean(step.submit))
-  return acts && namesRisk(step.name, step.name_contains, step.automation_id, step.key, markLabel)
-}
-
-/** The one reading of a step's name, so that no other spelling gets a step past the user. */
-export const stepType = (step: JsonRecord): string =>
-  asText(step.type || step.action)
-    .toLowerCase()
-    .replaceAll("-", "_")
-
-const namesRisk = (...controls: readonly unknown[]): boolean => controls.map(asText).some(isRiskyControl)
 
 /** What can be read of a question at the first look, before anybody scrolls. */
 const FIRST_LOOK = 300
@@ -93,7 +52,7 @@ const catastrophicCommands: readonly (readonly RegExp[])[] = [
   [/\bdelete\sfrom\s\S+\s?$/gi],
   [/\b(?:dropdb|dropDatabase|flushall|flushdb)\b/gi],
   [/(?:^|[\s/\\])(?:mkfs\S*|wipefs|shred|diskpart|format-volume|clear-disk)(?=\s|$)/gi],
-  [/(?:^|[\s/\\])(?:[lpv][gv]remove|z(?:fs|pool)\sdestroy)(?=\s|$)/gi],
+  [/(?:^|[\s/\\])(?:[lpv][gv]remove|z(?:fs|pool)\sdestroy)\s(?=\S)/gi],
   [/\bdd\s/gi, /(?<=\s)of=\/dev\//gi],
   [/(?:^|\s)format\s[a-z]:/gi],
   [/(?:^|[\s/\\])(?:crontab|userdel)\s/gi, /(?<=\s)-(?:(?=[a-z]*r)[a-z]+|-remove)(?=\s|$)/gi],
@@ -102,8 +61,9 @@ const catastrophicCommands: readonly (readonly RegExp[])[] = [
 /** Programs that only look for words, or write them down. */
 const TAKES_WORDS = /^\s*(?:[ef]?grep|rg|git\s(?:-C\s\S+\s)?(?:commit|grep|log|tag))\s/
 
-/** A message in the lines below, up to the word that is named here. */
-const MESSAGE_FOLLOWS = /(?:^|[;&|\r\n])[ \t]*git\s(?:-C\s\S+\s)?(?:commit|tag)\s[^;&|\r\n]*<<-?[ \t]*(["']?)(\w+)\1/g
+/** A message in the lines below, up to the word that is named here: `-F - <<'EOF'` or `-m "$(cat <<'EOF'`. */
+const MESSAGE_FOLLOWS =
+  /(?:^|[;&|\r\n])[ \t]*git\s(?:-C\s\S+\s)?(?:commit|tag)\s[^;&|\r\n]*(?:(?<=\s)-F\s?-|\$\(cat)\s*<<-?[ \t]*(["']?)(\w+)\1(?=[\s;&|)]|$)/g
 
 function withoutMessages(commands: string): string {
   const kept: string[] = []

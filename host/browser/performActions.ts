@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { stepType } from "../../common/tools/risk.ts"
+import { type BROWSER_STEPS, stepType } from "../../common/tools/riskySteps.ts"
 import type { HiddenPage, RefusedByPage } from "../shell/shell.ts"
 import { evalIn } from "./evalIn.ts"
 import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
@@ -56,7 +56,7 @@ export async function performActions(
     const stopListening = page.onRefused((what) => refused.push(describeRefused(what)))
     let outcome: Outcome
     try {
-      outcome = await runStep(name, step, { page, viewport, hooks, stop })
+      outcome = await runStep(name as keyof typeof BROWSER_STEPS, step, { page, viewport, hooks, stop })
     } catch (error) {
       outcome = failed(stop.aborted ? "the user pressed Stop during this step" : messageOf(error))
     }
@@ -122,7 +122,8 @@ interface Place {
   readonly stop: AbortSignal
 }
 
-async function runStep(name: string, step: JsonRecord, place: Place): Promise<Outcome> {
+/** A step that is new here needs its line in the list by which steps are judged. */
+async function runStep(name: keyof typeof BROWSER_STEPS, step: JsonRecord, place: Place): Promise<Outcome> {
   const { page } = place
   const direction = asText(step.direction || step.to).toLowerCase() || "down"
   switch (name) {

@@ -1,5 +1,6 @@
 import type { AgentMachineSetup } from "../../common/records/desktop.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
+import { DESKTOP_STEPS } from "../../common/tools/riskySteps.ts"
 import { choice, flag, list, number, record, text, toolSchema } from "../../common/tools/schema.ts"
 import { machinesAreSandboxes } from "../state/machineKind.ts"
 
@@ -7,31 +8,7 @@ const where = text('"screen" (default) for the user\'s own desktop, else the id 
 const window = text("Part of the title of the window that is meant.")
 
 const step = record({
-  "type*": choice([
-    "click",
-    "double_click",
-    "triple_click",
-    "right_click",
-    "middle_click",
-    "hover",
-    "drag",
-    "mouse_down",
-    "mouse_up",
-    "type",
-    "paste",
-    "copy",
-    "press",
-    "hold_key",
-    "scroll",
-    "invoke",
-    "set_value",
-    "toggle",
-    "select",
-    "expand",
-    "focus",
-    "open",
-    "wait",
-  ]),
+  "type*": choice(Object.keys(DESKTOP_STEPS)),
   mark: number("A control by its number in the latest screenshot or reading."),
   name: text("A control by its exact name."),
   name_contains: text(),

@@ -89,6 +89,24 @@ test.each([
   ["browser_act", { actions: [{ type: "double-click", text: "Pay now" }] }, true],
   ["browser_act", { actions: [{ type: "keys", match: "Reply", text: "hi\n" }] }, true],
   ["browser_act", { actions: [{ type: "hover", text: "Delete" }] }, false],
+  ["desktop_act", { actions: [{ type: "expand", name: "Delete" }] }, true],
+  ["desktop_act", { actions: [{ type: "triple_click", mark: 3 }], _marks: { 3: "Send" } }, true],
+  ["desktop_act", { actions: [{ type: "toggle", name: "Share" }] }, true],
+  ["desktop_act", { actions: [{ type: "drag", mark: 1, to_mark: 2 }], _marks: { 1: "Order 7", 2: "Archive" } }, true],
+  ["desktop_act", { actions: [{ type: "drag", mark: 2, to_mark: 1 }], _marks: { 1: "Notes", 2: "Order 7" } }, false],
+  ["desktop_act", { actions: [{ type: "expand", name: "File" }] }, false],
+  ["browser_act", { actions: [{ type: "click", text: "Search the archive" }] }, false],
+  // A press on a text field only leads into it; Enter there may send.
+  [
+    "desktop_act",
+    { actions: [{ type: "triple_click", mark: 3 }], _marks: { 3: "Order" }, _textFields: { 3: true } },
+    false,
+  ],
+  [
+    "desktop_act",
+    { actions: [{ type: "press", mark: 3, key: "Enter" }], _marks: { 3: "Reply" }, _textFields: { 3: true } },
+    true,
+  ],
 ])("%s %j asks in auto: %s", (name, args, asks) => expect(needsApprovalInAuto(name, args)).toBe(asks))
 
 describe("folders of the application itself", () => {

@@ -1,12 +1,13 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
 import type { PermissionMode } from "../../common/records/tools.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
-import { markLabel } from "../../common/tools/describeActions.ts"
+import { markedControls } from "../../common/tools/describeActions.ts"
 import { staysInside } from "../../common/tools/paths.ts"
 import { permissionModeOf } from "../../common/tools/permissionModeOf.ts"
-import { catastrophicPart, isRiskyBrowserStep, isRiskyDesktopStep } from "../../common/tools/risk.ts"
+import { catastrophicPart } from "../../common/tools/risk.ts"
+import { isRiskyBrowserStep, isRiskyDesktopStep } from "../../common/tools/riskySteps.ts"
 import { getBridge } from "../bridge.ts"
-import { browserPlace, desktopPlace, markLabelsAt } from "./markLabels.ts"
+import { browserPlace, desktopPlace, markFactsAt } from "./markLabels.ts"
 
 export const permissionModeLabels: Readonly<Record<PermissionMode, string>> = {
   auto: "Auto",
@@ -23,7 +24,8 @@ export const PLAN_MODE_DENIAL =
 
 /**
  * The arguments of a call with what its text does not tell: where its paths really lead (`_places`) and what its marks
- * are called (`_marks`). Every call passes here before it is judged, and no model can supply either.
+ * are called (`_marks`) and which are text fields (`_textFields`). Every call passes here before it is judged, and no
+ * model can supply any of these.
  */
 export async function withCallFacts(
   name: string,
@@ -31,8 +33,8 @@ export async function withCallFacts(
   folder: string | null | undefined,
   { chatId = "", given = [] }: { readonly chatId?: string; readonly given?: readonly string[] } = {},
 ): Promise<JsonRecord> {
-  if (name === "browser_act") return { ...args, _marks: markLabelsAt(browserPlace(chatId)) }
-  if (name === "desktop_act") return { ...args, _marks: markLabelsAt(desktopPlace(args.where, chatId)) }
+  if (name === "browser_act") return { ...args, ...markFactsAt(browserPlace(chatId)) }
+  if (name === "desktop_act") return { ...args, ...markFactsAt(desktopPlace(args.where, chatId)) }
   const named = pathArguments(name, args)
   if (!folder || !named.length) return args
   const needed = [folder, "~", ...named]
@@ -90,10 +92,10 @@ export function needsApprovalInAuto(name: string, args: JsonRecord): boolean {
     case "desktop_act":
       return (
         listOf(args._newApps).length > 0 ||
-        stepsOf(args).some((step) => isRiskyDesktopStep(step, markLabel(args, step)))
+        stepsOf(args).some((step) => isRiskyDesktopStep(step, markedControls(args, step)))
       )
     case "browser_act":
-      return stepsOf(args).some((step) => isRiskyBrowserStep(step, markLabel(args, step)))
+      return stepsOf(args).some((step) => isRiskyBrowserStep(step, markedControls(args, step)))
     default:
       return false
   }

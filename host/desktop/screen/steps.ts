@@ -1,6 +1,7 @@
 import { messageOf } from "../../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { DesktopActResult, DesktopStepResult } from "../../../common/records/desktop.ts"
+import type { DESKTOP_STEPS } from "../../../common/tools/riskySteps.ts"
 import { Batch } from "./batch.ts"
 import type { Desktop } from "./desktop.ts"
 import type { Button, Control, ScreenWindow, Wheel } from "./driver.ts"
@@ -92,7 +93,7 @@ const STEPS: ReadonlyMap<string, Step> = new Map(
     triple_click: async (batch, step) => click(batch, step, await batch.aim(step), buttonOf(step), 3),
     type: writeText,
     wait: async (batch, step) => void (await batch.pause(within(step.ms, 1000, 0, 30_000))),
-  }),
+  } satisfies Readonly<Record<keyof typeof DESKTOP_STEPS, Step>>),
 )
 
 /** By the first of these patterns that the control offers, else by a click. */

@@ -1,7 +1,7 @@
 import "./cards.css"
 import { FolderOutput, TriangleAlert } from "lucide-react"
 import type { ToolApproval as Approval } from "../../../common/records/tools.ts"
-import { isRiskyControl } from "../../../common/tools/risk.ts"
+import { isRiskyControl } from "../../../common/tools/riskySteps.ts"
 import { Answers, AskedText } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { UnansweredRequest } from "./UnansweredRequest.tsx"

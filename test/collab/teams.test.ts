@@ -113,7 +113,7 @@ test("requests are made for the team that was picked", async () => {
   assert.equal(headers["x-org-id"], await bob.page(`${store}.orgs[0].id`))
 })
 
-test("the agent saves into the brain that the Memory page shows", async () => {
+test("the agent saves into the brain that the Memory page shows, whoever the requests are made for", async () => {
   const save = async (title: string) => {
     await bob.click("Sessions")
     await bob.click(".composer textarea")
@@ -124,14 +124,14 @@ test("the agent saves into the brain that the Memory page shows", async () => {
     await bob.waitUntil(`document.querySelector(".brain-list")?.textContent.includes("${title}")`)
   }
   await save("Solos")
-  await choose(bob, "Workspace", "Personal brain")
+  await choose(bob, "Workspace", "Choir")
   await save("Breaks")
   const { data } = await ada.bridge<{ data: { entries: { title: string }[] } }>("api", "brainList", {
     org_id: await ada.page(`${store}.orgs[0].id`),
   })
   assert.deepEqual(
     data.entries.map(({ title }) => title),
-    ["Solos"],
+    ["Breaks"],
   )
   await bob.click("Sessions")
 })

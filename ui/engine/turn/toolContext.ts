@@ -1,4 +1,3 @@
-import { brainOrgOf } from "../../state/brainOrg.ts"
 import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../tools/pageTool.ts"
@@ -12,7 +11,7 @@ export function toolContext(run: EngineRun): PageToolContext {
     chatId,
     folder: run.folder,
     hearing: run.model.hearing,
-    brainOrgId: brainOrgOf(state.settings),
+    brainOrgId: state.settings.brainOrgId ?? null,
     teams: state.orgs.filter(({ suspended }) => !suspended),
     artifacts: () => useAppStore.getState().chats[chatId]?.artifacts ?? [],
     library: state.library,

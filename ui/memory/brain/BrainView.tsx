@@ -14,7 +14,6 @@ import {
   SelectField,
   Spinner,
 } from "../../kit/index.ts"
-import { brainOrgOf } from "../../state/brainOrg.ts"
 import { useAppStore } from "../../state/store.ts"
 import { latestUnsaved } from "../../state/unsaved/unsaved.ts"
 import {
@@ -36,7 +35,7 @@ const PERSONAL = "__personal__"
 /** What a workspace knows: short entries that people write and vouch for, and that agents consult. */
 export function BrainView() {
   const orgs = useAppStore((state) => state.orgs)
-  const orgId = useAppStore((state) => brainOrgOf(state.settings))
+  const orgId = useAppStore((state) => state.settings.brainOrgId ?? null)
   const org = orgs.find(({ id }) => id === orgId)
   const { pushToast, setBrainOrg } = useAppStore.getState()
   const { entries, problem, reload } = useEntries(orgId)

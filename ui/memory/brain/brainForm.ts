@@ -1,4 +1,3 @@
-import { brainOrgOf } from "../../state/brainOrg.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { FormKey } from "../../state/unsaved/unsaved.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
@@ -27,4 +26,4 @@ export const formWithoutEntry = (key: FormKey): BrainForm =>
 export const brainKey = (
   { settings, account }: Pick<WorkspaceState, "settings" | "account">,
   entryId: string,
-): FormKey => `brain:${account?.id ?? ""}:${brainOrgOf(settings) ?? ""}:${entryId}`
+): FormKey => `brain:${account?.id ?? ""}:${settings.brainOrgId ?? ""}:${entryId}`

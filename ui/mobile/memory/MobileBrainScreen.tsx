@@ -3,7 +3,6 @@ import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import { searchFor } from "../../../common/searchFor.ts"
 import { type BrainForm, brainKey } from "../../memory/brain/brainForm.ts"
-import { brainOrgOf } from "../../state/brainOrg.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type BrainEntry, type BrainKind, brainKinds, listBrainEntries } from "../../tools/brainEntries.ts"
 import {
@@ -30,7 +29,7 @@ type BrainFilterKey = BrainKind | "all" | "drafts"
 export function MobileBrainScreen() {
   const { push, pop } = useMobileNav()
   const orgs = useAppStore((state) => state.orgs)
-  const orgId = useAppStore((state) => brainOrgOf(state.settings))
+  const orgId = useAppStore((state) => state.settings.brainOrgId ?? null)
   const org = orgs.find(({ id }) => id === orgId)
   const [entries, setEntries] = useState<readonly BrainEntry[] | null>(null)
   const [problem, setProblem] = useState("")

@@ -30,7 +30,7 @@ const step = record({
 
 export const listWorkflowsSchema = toolSchema(
   "list_workflows",
-  "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, schedule, and each step's title/model/outputs. Call this before create_workflow so you extend or update instead of duplicating.",
+  "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, schedule, and each step's title, instructions, model and outputs. Call this before create_workflow so you extend or update instead of duplicating.",
   {},
 )
 
@@ -42,7 +42,10 @@ export const createWorkflowSchema = toolSchema(
     name: text("Workflow name (required when creating)."),
     description: text("One-two sentences on what the workflow does (shown in the Workflows tab)."),
     when_to_use: text('Optional routing hint ("use this when…").'),
-    steps: list(step, "The steps, in order. Replaces ALL existing steps when updating. Required when creating."),
+    steps: list(
+      step,
+      'The steps, in order. Required when creating. Replaces ALL existing steps when updating, so pass those that stay too: a step with the title of an existing one keeps everything that you leave out of it ("" removes its output_var or output_file).',
+    ),
   },
 )
 

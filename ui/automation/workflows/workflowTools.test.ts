@@ -88,6 +88,34 @@ test("an agent builds a workflow, changes it and takes it away", async () => {
   assert.lengthOf(stored, 1)
 })
 
+test("a step that stays keeps what a change doesn't name, and new steps take nothing over", async () => {
+  const own = { model: "claude-opus-4.8", effort: "high", requiresApproval: true, outputVar: "text" } as const
+  const helper = { id: "h", name: "North", model: own.model, effort: "high", instructions: "Look north" } as const
+  const steps = [
+    { id: "a", type: "llm", title: "Step", instructions: "Collect", ...own },
+    { id: "b", type: "llm", title: "Step", instructions: "", mission: "Write a long letter", ...own, maxRounds: 3 },
+    { id: "c", type: "subagent", title: "Look", agents: [helper], synthesize: true, sharedInstructions: "Briefly" },
+  ] as const
+  await useAppStore.getState().saveWorkflow({ id: "w", name: "Weekly", steps })
+  const [listed] = (await call("list_workflows", {})).workflows
+  await call("create_workflow", { id: "w", steps: listed.steps })
+  const [first, letter, team] = stored[0]!.steps
+  assert.deepEqual([first, team], [steps[0], steps[2]])
+  assert.deepEqual(letter, { ...steps[1], instructions: "Write a long letter" })
+
+  const changed = [
+    { title: "look", agents: [{ name: "North" }, { name: "South", instructions: "Look south" }] },
+    { title: "Step", instructions: "Write a long letter", output_var: "" },
+    { title: "Send", instructions: "Send it" },
+  ]
+  await call("create_workflow", { id: "w", steps: changed })
+  const [look, write, send] = stored[0]!.steps
+  assert.deepInclude(look, { synthesize: true, sharedInstructions: "Briefly" })
+  assert.deepEqual(look!.agents![0], helper)
+  assert.include(write, { id: "b", maxRounds: 3, requiresApproval: true, outputVar: undefined })
+  assert.hasAllKeys(send, ["id", "type", "title", "maxRounds", "model", "instructions"])
+})
+
 test("a workflow stays when its schedule cannot be deleted", async () => {
   const { id } = await call("create_workflow", { name: "Digest", steps: [{ instructions: "Collect" }] })
   Object.assign(getBridge()!, { api: async () => ({ ok: false, error: "The server is away." }) })

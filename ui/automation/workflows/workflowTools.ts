@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
-import type { Workflow, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
+import type { Workflow, WorkflowHelper, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
+import { stepInstructions } from "../../../common/workflows.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
@@ -42,16 +43,23 @@ async function listWorkflows(): Promise<JsonRecord> {
       description: description || undefined,
       when_to_use: whenToUse,
       schedule: scheduleText(workflowSchedules[id]),
-      steps: steps.map(({ title, type, model, agents, outputVar, outputFile }) => ({
-        title,
-        type,
-        ...(type === "llm" ? { model } : { agents: agents?.length ?? 0 }),
-        output_var: outputVar,
-        output_file: outputFile,
-      })),
+      steps: steps.map(listedStep),
     })),
     note: `Create or update these with create_workflow. ${runWorkflowHint}, or offer the user a recurring cloud schedule with schedule_workflow.`,
   }
+}
+
+/** As create_workflow takes it. */
+function listedStep(step: WorkflowStep): JsonRecord {
+  const { title, type, model, agents = [], sharedInstructions, outputVar, outputFile } = step
+  const task =
+    type === "llm"
+      ? { model, instructions: stepInstructions(step) }
+      : {
+          agents: agents.map(({ name, model, instructions }) => ({ name, model, instructions })),
+          shared_instructions: sharedInstructions,
+        }
+  return { title, type, ...task, output_var: outputVar, output_file: outputFile }
 }
 
 const scheduleText = (schedule: WorkflowSchedule | undefined): string | undefined =>
@@ -69,7 +77,9 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
   if (!existing && given.length === 0) {
     throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }
-  const steps = given.length > 0 ? withOwnFiles(given.map(buildStep), id) : existing!.steps
+  const before = [...(existing?.steps ?? [])]
+  const built = given.map((step, index) => buildStep(step, index, before))
+  const steps = built.length > 0 ? withOwnFiles(built, existing) : before
   const problem = given.length > 0 ? stepProblem(steps) : undefined
   if (problem) throw new Error(problem)
 
@@ -116,45 +126,76 @@ const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim()
 const twinWarning = ({ id, name }: Workflow) =>
   `A workflow named "${name}" already exists (id ${id}) - pass its id to update it if this was meant to be the same one.`
 
-function buildStep(given: unknown, index: number): WorkflowStep {
+/** A step with the title of one from `before` takes its place there, and keeps what the call doesn't name. */
+function buildStep(given: unknown, index: number, before: WorkflowStep[]): WorkflowStep {
   const step = recordOf(given)
   const title = textIn(step, "title") || `Step ${index + 1}`
-  const outputVar = textIn(step, "output_var")
-  const outputFile = textIn(step, "output_file")
-  const common = { title, maxRounds: STEP_ROUNDS, ...(outputVar && { outputVar }) }
-  if (step.type !== "subagent" && !Array.isArray(step.agents)) {
+  const instructions = textIn(step, "instructions")
+  const hasTitle = (other: WorkflowStep) => isSameName(other.title, title)
+  // New steps are all called "Step" in the builder.
+  const former =
+    takeOut(before, (other) => hasTitle(other) && stepInstructions(other).trim() === instructions) ??
+    takeOut(before, hasTitle)
+  const isTeam =
+    step.type === "subagent" ||
+    Array.isArray(step.agents) ||
+    (!step.type && !instructions && former?.type === "subagent")
+  const type = isTeam ? "subagent" : "llm"
+  const common = {
+    id: `${isTeam ? "sub" : "llm"}_${nanoid(5)}`,
+    ...(former ? keptFields(former, type) : { maxRounds: STEP_ROUNDS }),
+    title,
+    type,
+    ...(step.output_var != null && { outputVar: textIn(step, "output_var") || undefined }),
+    ...(step.output_file != null && { outputFile: textIn(step, "output_file") || undefined }),
+  } as const
+  if (!isTeam) {
     return {
-      id: `llm_${nanoid(5)}`,
-      type: "llm",
       ...common,
-      model: modelNamed(textIn(step, "model")),
-      instructions: textIn(step, "instructions"),
-      ...(outputFile && { outputFile }),
+      model: modelNamed(textIn(step, "model"), former?.model),
+      instructions: instructions || (former ? stepInstructions(former) : ""),
     }
   }
   const sharedInstructions = textIn(step, "shared_instructions")
+  const helpers = [...(former?.agents ?? [])]
+  const agents = listOf(step.agents).filter(isRecord)
   return {
-    id: `sub_${nanoid(5)}`,
-    type: "subagent",
     ...common,
-    agents: listOf(step.agents)
-      .filter(isRecord)
-      .map((agent, index) => ({
-        id: `sa_${nanoid(5)}`,
-        name: textIn(agent, "name") || `Agent ${index + 1}`,
-        model: modelNamed(textIn(agent, "model")),
-        instructions: textIn(agent, "instructions"),
-      })),
+    agents: agents.length > 0 ? agents.map((agent, index) => buildHelper(agent, index, helpers)) : helpers,
     ...(sharedInstructions && { sharedInstructions }),
-    ...(outputFile && { outputFile }),
   }
 }
 
-/** Each team writes its report, and none takes the place of another: workflows share a folder. */
-function withOwnFiles(steps: readonly WorkflowStep[], workflowId: string): readonly WorkflowStep[] {
-  const taken = [...filesOfOthers(workflowId), ...steps.map(({ outputFile }) => outputFile)]
+function buildHelper(given: JsonRecord, index: number, before: WorkflowHelper[]): WorkflowHelper {
+  const name = textIn(given, "name") || `Agent ${index + 1}`
+  const former = takeOut(before, (other) => isSameName(other.name, name))
+  return {
+    id: `sa_${nanoid(5)}`,
+    ...former,
+    name,
+    model: modelNamed(textIn(given, "model"), former?.model),
+    instructions: textIn(given, "instructions") || former?.instructions || "",
+  }
+}
+
+function takeOut<Item>(items: Item[], fits: (item: Item) => boolean): Item | undefined {
+  const index = items.findIndex(fits)
+  return index < 0 ? undefined : items.splice(index, 1)[0]
+}
+
+/** All of them, or those that a step of another type has too. */
+function keptFields(former: WorkflowStep, type: WorkflowStep["type"]): Partial<WorkflowStep> {
+  if (former.type === type) return former
+  const { maxRounds, outputVar, outputFile, requiresApproval, docPermissions } = former
+  return { maxRounds, outputVar, outputFile, requiresApproval, docPermissions }
+}
+
+/** Each new team writes its report, and none takes the place of another: workflows share a folder. */
+function withOwnFiles(steps: readonly WorkflowStep[], existing: Workflow | undefined): readonly WorkflowStep[] {
+  const taken = [...filesOfOthers(existing?.id ?? ""), ...steps.map(({ outputFile }) => outputFile)]
   return steps.map((step) => {
-    if (step.type === "llm" || step.outputFile) return step
+    const wasThere = existing?.steps.some(({ id }) => id === step.id)
+    if (step.type === "llm" || step.outputFile || wasThere) return step
     const outputFile = freeName(`_wf/${slugOf(step.title)}.md`, taken)
     taken.push(outputFile)
     return { ...step, outputFile }
@@ -168,7 +209,8 @@ const slugOf = (title: string): string =>
     .replace(/^-|-$/g, "") || "step"
 
 /** A name that fits no model is no reason to refuse the workflow. */
-function modelNamed(reference: string): string {
+function modelNamed(reference: string, former = ASSISTANT_DEFAULT_MODEL): string {
+  if (!reference || reference === former) return former
   const wanted = reference.toLowerCase()
   const row = useAppStore
     .getState()

@@ -769,6 +769,13 @@ test.each(["an endstream word", "a stream of words"])("a page keeps all of its c
   assert.include((await textsOf(document))[0], text)
 })
 
+test("words are replaced in a line in which joined letters are marked, as browsers do", async () => {
+  const marked = writtenPdf("The Ho) Tj /Span BMC (ff) Tj EMC (est begins on Monday", "<<>>")
+  const first = await edit(marked, replace("Hoffest begins", "picnic begins"))
+  const { document } = await edit(first.document, replace("Monday", "Friday"))
+  assert.deepEqual(await textsOf(document), ["before\nThe picnic begins on Friday"])
+})
+
 test.each([
   ["in damaged objects too", writtenPdf("Anna pays", "<</Title(On Anna)/Count ]>>"), "Anna"],
   ["and not in those of the file format", plainPdf("The Producer pays"), "Producer"],

@@ -7,6 +7,7 @@ import { turn } from "../text/point.ts"
 import { coveredGlyphs } from "../text/replacedText.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "../text/textRun.ts"
 import type { Color } from "./colors.ts"
+import { inPieces } from "./joinedPieces.ts"
 import { columnsOf, joined, type Word, wholeWordsOf, wordsOf } from "./lineWords.ts"
 import { differs, drawPart, isSameAlong, isUpright, mainColor, onlyColor, type PartPicture } from "./partPicture.ts"
 import type { Patch } from "./patch.ts"
@@ -203,6 +204,7 @@ class Line {
 
   #patch({ words, texts, width, room }: Attempt): Patch {
     const [first, last] = [words[0]!, words.at(-1)!]
+    const { items } = this.#context
     const { angle } = this.#run
     const changes = words.flatMap((word) => word.changes)
     // Where a coloured bar or a line ends beside the words, it is kept best by leaving that alone.
@@ -215,8 +217,7 @@ class Line {
       to: last.to,
       place: {
         ...turn({ x: first.x0, y: this.#baseline }, angle),
-        from: first.from.at,
-        to: last.to.at,
+        ...inPieces(items[first.from.run]!, first.from.at, items[last.to.run]!, last.to.at),
         width: last.x1 - first.x0,
         size: this.size,
         angle,

@@ -58,6 +58,7 @@ export function runsOf(content: TextContent): PdfTextRun[] {
       size: Math.abs(item.height || d || 12),
       angle: directionOf(a ?? 1, b ?? 0),
       endsLine: item.hasEOL,
+      font: item.fontName,
       ...(content.styles[item.fontName]?.fontFamily === "serif" && { isSerif: true }),
       ...(content.styles[item.fontName]?.fontFamily === "monospace" && { isMonospaced: true }),
     })

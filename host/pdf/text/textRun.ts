@@ -14,6 +14,8 @@ export interface PdfTextRun {
   /** The direction of the baseline, in radians; 0 for upright text. */
   readonly angle: number
   readonly endsLine: boolean
+  /** Only tells whether two runs have the same typeface. */
+  readonly font?: string
   readonly isSerif?: boolean
   /** All its letters are equally wide. */
   readonly isMonospaced?: boolean

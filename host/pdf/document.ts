@@ -9,6 +9,7 @@ import {
   PDFDict,
   PDFDocument,
   PDFName,
+  PDFNumber,
   type PDFObject,
   PDFParsingError,
   PDFRawStream,
@@ -31,8 +32,24 @@ export async function openPdf(bytes: Uint8Array, name: string, options: OpenOpti
   try {
     return await loadPdf(bytes, options)
   } catch (error) {
-    throw new Error(`Could not open ${name} as a PDF: ${reasonOf(error)}`, { cause: error })
+    const reason = (error instanceof EncryptedPDFError && (await openProtection(bytes))) || reasonOf(error)
+    throw new Error(`Could not open ${name} as a PDF: ${reason}`, { cause: error })
   }
+}
+
+// What the owner of a protected file allows, as bits of one number.
+const COMMENTS = 1 << 5
+const ANSWERS = 1 << 8
+
+/** What is so of a protected file that everybody can read; nothing for one that needs its password. */
+async function openProtection(bytes: Uint8Array): Promise<string | undefined> {
+  const readable = await PDFDocument.load(bytes, { password: "", updateMetadata: false }).catch(() => undefined)
+  if (!readable) return undefined
+  const { context } = await PDFDocument.load(bytes, { ignoreEncryption: true, updateMetadata: false })
+  const allowed = context.lookup(context.trailerInfo.Encrypt, PDFDict).lookup(PDFName.of("P"))
+  const mayBeFilled = allowed instanceof PDFNumber && (allowed.asNumber() & (COMMENTS | ANSWERS)) !== 0
+  const byHand = mayBeFilled && readable.catalog.has(PDFName.of("AcroForm"))
+  return `it is protected. It can be read without a password, but not changed or copied here.${byHand ? " The user can fill in its form by hand, in a PDF viewer." : ""}`
 }
 
 export async function loadPdf(bytes: Uint8Array, { ignoreEncryption = false }: OpenOptions = {}): Promise<PDFDocument> {

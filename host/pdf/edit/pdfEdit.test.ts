@@ -294,17 +294,15 @@ test("a stamp stands upright on a turned page", async () => {
   assert.approximately(runs.find(({ str }) => str === "Paid")!.angle, Math.PI / 2, 0.001)
 })
 
-test("a text that would not be on its page is not written, and the check says so", async () => {
-  const source = await plainPdf("A")
-  const { width, height } = (await PDFDocument.load(source)).getPage(0).getSize()
-  const places = [[width + 40, 40], [40, -20], [width - 20, 40], undefined]
-  const edits = places.map((at, index) => ({ op: "text", page: 1, text: `Paid ${"in full".repeat(2)} ${index}`, at }))
-  const { applied, document, check } = await edit(source, ...edits)
-  assert.deepEqual(applied, [...Array(3).fill("no text on page 1, where it has no room"), "text on page 1"])
-  assert.lengthOf(check.warnings!, 3)
-  assert.include(check.warnings![0], `40 from the bottom of the page as it is seen, which is ${width} by ${height}`)
-  assert.deepEqual((await textsOf(document))[0]!.match(/\d$/m), ["3"])
-})
+test.each([[[652, 40]], [[40, -20]], [[592, 40]]])(
+  "a text at %j, which would not all be on its page, is refused",
+  (at) =>
+    expect(
+      plainPdf("A").then((source) => edit(source, { op: "text", page: 1, text: "Paid in fullness", at })),
+    ).rejects.toThrow(
+      `edits[0] (text): not all of "Paid in fullness" would be on page 1: it would begin ${at[0]} points from the left`,
+    ),
+)
 
 test("pages from elsewhere are not put where nobody asked for them", async () => {
   const insert = { op: "insert_pdf", from: "other.pdf", at: "end" }
@@ -796,3 +794,16 @@ test("a file that is cut short is called damaged", () =>
   expect(
     edit(Buffer.from("%PDF-1.4\n1 0 obj\n<< /Type /Catalog /Pages 2 0 R >>\nendobj\n"), { op: "flatten_form" }),
   ).rejects.toThrow("Could not open file.pdf as a PDF: it is damaged"))
+
+test.each([
+  ["", "It can be read without a password, but not changed or copied here. The user can fill in its form by hand"],
+  ["secret", "file.pdf as a PDF: it is protected by a password"],
+])(
+  "a protected form that opens with the password %j is not changed, and told for what it is",
+  async (userPassword, why) => {
+    const source = await PDFDocument.load(agreement)
+    source.encrypt({ userPassword, ownerPassword: "owner", permissions: { fillingForms: true } })
+    const document = await source.save({ updateFieldAppearances: false })
+    await expect(edit(document, { op: "set_field", field: "city", value: "Faro" })).rejects.toThrow(why)
+  },
+)

@@ -116,7 +116,6 @@ export async function editPdf(
         wholeStrings: editing.wholeWordings,
         keptStrings: await keptWordings(editing),
         cutAnswers: [...editing.cutAnswers].filter(([, readable]) => readable < 1),
-        textsOutside: editing.textsOutside,
       },
     }
   } catch (error) {

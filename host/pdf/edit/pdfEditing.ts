@@ -80,8 +80,6 @@ export class PdfEditing {
   readonly removedHits: { readonly page: EditedPage; readonly find: string }[] = []
   /** How much of the answers that were given can be read in their fields, from 0 to 1. */
   readonly cutAnswers = new Map<string, number>()
-  /** What to tell of texts that have no room where they should stand. */
-  readonly textsOutside: string[] = []
   /** Text sources of other files, to be closed at the end. */
   readonly opened: TextSource[] = []
   readonly typefaces: Typefaces

@@ -28,12 +28,10 @@ export const text: Operation = async (editing, edit) => {
   const lines = breakTextIntoLines(drawn, editing.document.defaultWordBreaks, maxWidth, widthOf)
   const [right, foot] = [start.x + Math.max(...lines.map(widthOf)), start.y - lineHeight * (lines.length - 1)]
   const seen = `${Math.round(start.x)} points from the left and ${Math.round(start.y)} from the bottom of the page as it is seen, which is ${Math.round(width)} by ${Math.round(height)}`
-  if (start.x < -1 || start.y + size / 2 > height + 1 || right > width + 1 || foot < -1) {
-    editing.textsOutside.push(
-      `"${edit.text.slice(0, 60)}" was not written, since not all of it would be on page ${edit.page}: it would begin ${seen}. Write it with another \`at\`, \`size\` or \`max_width\`.`,
+  if (start.x < -1 || start.y + size / 2 > height + 1 || right > width + 1 || foot < -1)
+    throw new Refusal(
+      `not all of "${edit.text.slice(0, 60)}" would be on page ${edit.page}: it would begin ${seen}. Write it with another \`at\`, \`size\` or \`max_width\`.`,
     )
-    return `no text on page ${edit.page}, where it has no room`
-  }
   if (angle % 360 !== 0 && edit.at !== undefined)
     editing.notes.push(
       `Page ${edit.page} is turned, and \`at\` counts on it as it is unturned: the text begins ${seen}.`,

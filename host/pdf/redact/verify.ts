@@ -30,8 +30,6 @@ export interface EditedFacts {
   readonly unreadPages?: readonly number[]
   /** Fields whose answers are longer than their boxes, and how much of these can be read, from 0 to 1. */
   readonly cutAnswers?: readonly (readonly [field: string, readable: number])[]
-  /** What to tell of texts that have no room where they should stand. */
-  readonly textsOutside?: readonly string[]
 }
 
 const STILL_THERE =
@@ -56,7 +54,6 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     visibleWords = [],
     unreadPages = [],
     cutAnswers = [],
-    textsOutside = [],
   } = facts
   let pages: number
   let annotations: number
@@ -75,7 +72,6 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     ([field, readable]) =>
       `The answer in "${field}" is longer than its box: on paper and once the form is flattened, only about ${Math.floor(readable * 100)} % of it can be read. ${remedy}`,
   )
-  warnings.push(...textsOutside)
   let left: Map<string, Set<string>> | undefined
   let replaced: string[] = []
   if (redactedStrings.length + replacedStrings.length > 0)

@@ -1,4 +1,5 @@
 import { numbersOf } from "../office/word/numbers.ts"
+import { openWrappers } from "../office/word/openWrappers.ts"
 import { openPackage, PackageTexts } from "../office/word/package.ts"
 import { type Paragraph, parsePart } from "../office/word/paragraphs.ts"
 import { applySplices, type Splice } from "../office/word/splices.ts"
@@ -9,19 +10,21 @@ import { xmlEncode } from "../office/xml.ts"
 
 const MARK = "\ue0f1"
 const MARKED = new RegExp(`<(\\w+)([^<>]*)>((?:<a [^>]*></a>)*)${MARK}([^${MARK}]*)${MARK}([^${MARK}]*)${MARK}`, "g")
+const STRAY = new RegExp(`${MARK}[^${MARK}]*${MARK}[^${MARK}]*${MARK}`, "g")
 
 /** The document with such words. */
-export function withMarks(document: Buffer): Buffer {
-  const pack = openPackage(document)
-  const texts = new PackageTexts(pack)
-  const { paragraphs } = parsePart(pack.xml)
-  const numbers = numbersOf(texts, pack.xml, paragraphs)
+export function withMarks(document: Uint8Array): Buffer {
+  const texts = new PackageTexts(openPackage(document))
+  openWrappers(texts)
+  const xml = texts.read(texts.main)
+  const { paragraphs } = parsePart(xml)
+  const numbers = numbersOf(texts, xml, paragraphs)
   const splices = paragraphs.flatMap((paragraph, index) => {
-    const side = sideOf(pack.xml, paragraph)
+    const side = sideOf(xml, paragraph)
     const number = numbers[index] ?? ""
     const isEmpty = !paragraph.text.trim() && !paragraph.holds.has("picture")
     const isLine = isEmpty && paragraph.holds.has("line")
-    const lines = linesToWriteOn(pack.xml, paragraph)
+    const lines = linesToWriteOn(xml, paragraph)
     if (!isLine && ((!number && !side) || isEmpty)) return lines
     const text = `<w:r><w:t>${MARK}${xmlEncode(number)}${MARK}${isLine ? "line" : side}${MARK}</w:t></w:r>`
     const marks = [paragraph, ...paragraph.copies].map(({ pPr, innerStart }) => {
@@ -30,7 +33,7 @@ export function withMarks(document: Buffer): Buffer {
     })
     return [...marks, ...lines]
   })
-  texts.write(pack.main, applySplices(pack.xml, splices))
+  texts.write(texts.main, applySplices(xml, splices))
   return texts.pack()
 }
 
@@ -59,4 +62,44 @@ export const withAttributes = (html: string): string =>
     })
     // A point of which only the points below it are there.
     .replace(/<li>(?=<[ou]l>)/g, '<li style="list-style:none">')
-    .replace(new RegExp(`${MARK}[^${MARK}]*${MARK}[^${MARK}]*${MARK}`, "g"), "")
+    .replace(STRAY, "")
+
+const LIST_TAG = new RegExp(
+  `<(/?)(ol|ul|li|td|th)(\\s[^<>]*)?>(?:((?:<a [^>]*></a>)*)${MARK}([^${MARK}]*)${MARK}[^${MARK}]*${MARK})?(?=(<[ou]l>)?)`,
+  "g",
+)
+
+/**
+ * The page with the numbers as words, for a text that has no attributes. Only points that count "1.", "2." stay a list,
+ * since in a text the others would get these numbers.
+ */
+export function withWords(html: string): string {
+  /** For each open list the number that its next point would get. */
+  const lists: { readonly name: string; next: number }[] = []
+  const ends: string[] = []
+  let cells = 0
+  return html
+    .replace(LIST_TAG, (tag, slash, name, attributes, anchors = "", number = "", inner = "") => {
+      const list = lists.at(-1)
+      if (name === "ol" || name === "ul") {
+        if (slash) lists.pop()
+        else lists.push({ name, next: 1 })
+        return tag
+      }
+      if (name !== "li") {
+        cells += slash ? -1 : 1
+        return tag
+      }
+      if (slash || !list) return ends.pop() ?? tag
+      // Notes are counted by the page itself.
+      const own = attributes ? list.next : Number(/^(\d+)\.$/.exec(number)?.[1])
+      const isPoint = list.name === "ul" ? !inner : own > 0 && cells === 0
+      ends.push(isPoint ? "</li>" : `</div><${list.name}>`)
+      const goesOn = list.name === "ul" || own === list.next
+      list.next = isPoint ? own + 1 : 1
+      if (!isPoint) return `</${list.name}><div>${anchors}${number} `
+      return `${goesOn ? "" : `</ol><ol start="${own}">`}<li${attributes ?? ""}>${anchors}`
+    })
+    .replace(MARKED, (_, name, attributes, anchors, number) => `<${name}${attributes}>${anchors}${number} `)
+    .replace(STRAY, "")
+}

@@ -9,6 +9,8 @@ interface Level {
   readonly format: string
   /** Such as "%1.%2". */
   readonly text: string
+  /** All numbers stand in it as digits, as in "Section 1.01" below "Article I". */
+  readonly isLegal: boolean
   /** The paragraph style that stands on this level by itself. */
   readonly style: string | undefined
 }
@@ -52,7 +54,9 @@ export function numbersOf(texts: PackageTexts, xml: string, paragraphs: readonly
     if (level.format === "bullet" || level.format === "none") return ""
     const label = level.text.replace(/%(\d)/g, (_, digit) => {
       const other = list.levels[Number(digit) - 1]
-      return other ? written(numbers[Number(digit) - 1] ?? other.start, other.format) : ""
+      if (!other) return ""
+      const format = level.isLegal && other.format !== "decimalZero" ? "decimal" : other.format
+      return written(numbers[Number(digit) - 1] ?? other.start, format)
     })
     return label.trim()
   })
@@ -100,6 +104,7 @@ function readLists(xml: string): ReadonlyMap<string, List> {
         start: numberOf(level, "start") ?? 0,
         format: attributeOf(level, "numFmt") ?? "decimal",
         text: attributeOf(level, "lvlText") ?? "",
+        isLegal: /<w:isLgl(?:\s+w:val="(?:1|true|on)")?\s*\/>/.test(level),
         style: attributeOf(level, "pStyle"),
       }
     return levels
@@ -141,13 +146,30 @@ const ROMAN = [
   [1, "i"],
 ] as const
 
+/** After the last letter comes the first one twice. */
+const alphabets: Readonly<Record<string, string>> = {
+  lowerLetter: "abcdefghijklmnopqrstuvwxyz",
+  russianLower: "абвгдежзиклмнопрстуфхцчшщыэюя",
+  ganada: "가나다라마바사아자차카타파하",
+  arabicAlpha: "أبتثجحخدذرزسشصضطظعغفقكلمنهوي",
+}
+
+const digits: Readonly<Record<string, string>> = {
+  decimalFullWidth: "fullwide",
+  hindiNumbers: "deva",
+  ideographDigital: "hanidec",
+  thaiNumbers: "thai",
+}
+
 function written(number: number, format: string): string {
+  const letters = alphabets[format]
+  if (letters)
+    return number < 1 ? "" : letters.charAt((number - 1) % letters.length).repeat(Math.ceil(number / letters.length))
   switch (format) {
-    case "lowerLetter":
-      // After "z" comes "aa".
-      return number < 1 ? "" : String.fromCharCode(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26))
     case "upperLetter":
       return written(number, "lowerLetter").toUpperCase()
+    case "russianUpper":
+      return written(number, "russianLower").toUpperCase()
     case "lowerRoman": {
       let rest = number
       return ROMAN.map(([value, sign]) => {
@@ -158,9 +180,31 @@ function written(number: number, format: string): string {
     }
     case "upperRoman":
       return written(number, "lowerRoman").toUpperCase()
+    case "decimalEnclosedCircle":
+      return number > 20 ? String(number) : ("①②③④⑤⑥⑦⑧⑨⑩⑪⑫⑬⑭⑮⑯⑰⑱⑲⑳"[number - 1] ?? "")
     case "decimalZero":
       return String(number).padStart(2, "0")
+    case "japaneseCounting":
+      return inChinese(number).replace(/零|一(?=[十百千])/g, "")
+    case "chineseCounting":
+    case "chineseCountingThousand":
+    case "taiwaneseCounting":
+    case "taiwaneseCountingThousand":
+      return inChinese(number)
     default:
-      return String(number)
+      return digits[format]
+        ? number.toLocaleString(`en-u-nu-${digits[format]}`, { useGrouping: false })
+        : String(number)
   }
 }
+
+/** Such as 一百二十. */
+const inChinese = (number: number): string =>
+  [...String(number)]
+    .map((digit, index, { length }) =>
+      digit === "0" ? "零" : " 一二三四五六七八九"[Number(digit)]! + ("千百十"[index + 4 - length] ?? ""),
+    )
+    .join("")
+    .replace(/零+/g, "零")
+    .replace(/(?<=.)零$/, "")
+    .replace(/^一十/, "十")

@@ -29,6 +29,8 @@ export interface Paragraph {
   readonly listLevel: number | undefined
   /** Its row and cell, such as "R2C1", when it stands in a table; else "". */
   readonly cell: string
+  /** Its cell is merged with the one above, so nothing of it is seen. */
+  readonly isCovered: boolean
   /** As it now reads: without deleted text and field codes. */
   readonly text: string
   /** What people see in it besides its text, such as a picture; and whether it ends a section. */
@@ -125,7 +127,7 @@ export function parsePart(xml: string): WordPart {
   const open: OpenParagraph[] = []
   const alternatives: Alternatives[] = []
   const figures = { tableCount: 0, insCount: 0, delCount: 0, commentRefs: 0, maxRevId: 0 }
-  const tables: { row: number; cell: number }[] = []
+  const tables: { row: number; cell: number; isCovered: boolean }[] = []
   let deletionDepth = 0
   const add = (finished: FinishedParagraph) => (alternatives.at(-1)?.at(-1) ?? paragraphs).push(finished)
   const endAlternatives = () => shownOf(alternatives.pop() ?? []).forEach(add)
@@ -152,14 +154,17 @@ export function parsePart(xml: string): WordPart {
     switch (name) {
       case "w:tbl":
         if (tag.selfClosing) continue
-        tables.push({ row: 0, cell: 0 })
+        tables.push({ row: 0, cell: 0, isCovered: false })
         if (!isCopy(alternatives)) figures.tableCount++
         continue
       case "w:tr":
         if (table) Object.assign(table, { row: table.row + 1, cell: 0 })
         continue
       case "w:tc":
-        if (table) table.cell++
+        if (table) Object.assign(table, { cell: table.cell + 1, isCovered: false })
+        continue
+      case "w:vMerge":
+        if (table) table.isCovered = attribute(xml, tag, VALUE) !== "restart"
         continue
       case "w:ins":
       case "w:del":
@@ -181,7 +186,7 @@ export function parsePart(xml: string): WordPart {
         if (!tag.selfClosing) alternatives.at(-1)?.push([])
         continue
       case "w:p": {
-        const started = begin(tag, table ? `R${table.row}C${table.cell}` : "")
+        const started = begin(tag, table)
         if (tag.selfClosing) add(finish(started, tag.end))
         else open.push(started)
         continue
@@ -239,11 +244,16 @@ function takeElement(
       const attrs = xml.slice(tag.start + "<w:t".length, tag.end - (selfClosing ? 2 : 1))
       if (selfClosing) addSegment(paragraph, "t", "", tag.start, tag.end, attrs)
       if (selfClosing || !next?.closing || next.name !== "w:t") return 0
-      addSegment(paragraph, "t", xmlDecode(xml.slice(tag.end, next.start)), tag.start, next.end, attrs)
+      // What has moved away is no longer here.
+      if (isDeleted) paragraph.holds.add(DELETION)
+      else addSegment(paragraph, "t", xmlDecode(xml.slice(tag.end, next.start)), tag.start, next.end, attrs)
       return 1
     }
     case "w:delText":
       return selfClosing ? 0 : 1
+    // The reading above a name, which stands there besides.
+    case "w:rt":
+      return Math.max(0, findCloseIdx(tags, at, name) - at)
     case "w:instrText":
     case "w:fldChar": {
       if (isDeleted) return 0
@@ -267,7 +277,7 @@ function takeElement(
   }
 }
 
-function begin(tag: Tag, cell: string): OpenParagraph {
+function begin(tag: Tag, table?: { row: number; cell: number; isCovered: boolean }): OpenParagraph {
   return {
     index: 0,
     start: tag.start,
@@ -276,7 +286,8 @@ function begin(tag: Tag, cell: string): OpenParagraph {
     pPr: undefined,
     style: "",
     listLevel: undefined,
-    cell,
+    cell: table ? `R${table.row}C${table.cell}` : "",
+    isCovered: table?.isCovered ?? false,
     text: "",
     holds: new Set(),
     fieldEnds: [],

@@ -3,6 +3,7 @@ import { assert, expect, test } from "vitest"
 import { pack, readZip, writeZip } from "../zip.ts"
 import { editDocx } from "./docxEdit.ts"
 import { inspectDocx } from "./inspectDocx.ts"
+import { openPackage } from "./package.ts"
 import { extractText, readDocx } from "./readDocx.ts"
 
 const agreement = readFileSync(new URL("../fixtures/agreement.docx", import.meta.url))
@@ -75,6 +76,48 @@ test("what people see in and beside the text is told, and the text stays as edit
     "Footnote 1 (paragraph 2): Net",
     'Comment by Ann (paragraph 2, on "the fee"): Lower it',
   ])
+})
+
+test("each text is read once: without what has moved away, the readings above names, and cells that others cover", () => {
+  const run = (text: string) => `<w:r><w:t>${text}</w:t></w:r>`
+  const cell = (merge: string, text: string) => `<w:tc><w:tcPr><w:vMerge${merge}/></w:tcPr><w:p>${text}</w:p></w:tc>`
+  const name = `<w:r><w:ruby><w:rubyPr/><w:rt>${run("たかはし")}</w:rt><w:rubyBase>${run("髙橋")}</w:rubyBase></w:ruby></w:r>`
+  const body = [
+    `<w:p><w:moveFrom w:id="1">${run("Pay in May.")}</w:moveFrom></w:p>`,
+    `<w:p>${name}${run("さんは")}</w:p>`,
+    `<w:p><w:moveTo w:id="2">${run("Pay in May.")}</w:moveTo></w:p>`,
+    `<w:tbl><w:tr>${cell(' w:val="restart"', run("IT"))}</w:tr><w:tr>${cell("", "")}</w:tr></w:tbl>`,
+  ].join("")
+  const document = writeZip([pack("word/document.xml", Buffer.from(body))])
+  assert.deepEqual(readDocx(document).split("\n").slice(3), [
+    "0\t[tracked-deletion] (no text)",
+    "1\t髙橋さんは",
+    "2\tPay in May.",
+    "3\t[table·R1C1] IT",
+    "4\t[table·R2C1 merged-above] (empty paragraph)",
+  ])
+  const { document: edited } = editDocx(document, [
+    { find: "髙橋", replace: "田中" },
+    { find: "May", replace: "June" },
+  ])
+  assert.include(readDocx(edited), "1\t田中さんは\n2\tPay in June.")
+  assert.notInclude(openPackage(edited).xml, "たかはし")
+})
+
+test.each([
+  ["decimal", 2, "第2条"],
+  ["hindiNumbers", 12, "第१२条"],
+  ["chineseCounting", 120, "第一百二十条"],
+  ["japaneseCounting", 111, "第百十一条"],
+  ["russianLower", 9, "第и条"],
+])("clauses are numbered as people see them: %s", (format, start, number) => {
+  const level = `<w:lvl w:ilvl="0"><w:start w:val="${start}"/><w:numFmt w:val="${format}"/><w:lvlText w:val="第%1条"/></w:lvl>`
+  const parts = {
+    "word/document.xml": '<w:p><w:pPr><w:numPr><w:numId w:val="1"/></w:numPr></w:pPr></w:p>',
+    "word/numbering.xml": `<w:abstractNum w:abstractNumId="1">${level}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="1"/></w:num>`,
+  }
+  const document = writeZip(Object.entries(parts).map(([name, xml]) => pack(name, Buffer.from(xml))))
+  assert.include(readDocx(document), `"${number}"`)
 })
 
 test("the check tells what is in the file", () => {

@@ -79,7 +79,7 @@ function factsOf({ paragraphs, tableCount, insCount, delCount, commentRefs }: Wo
 const QUIET = new Set(["field", "line", DELETION])
 
 function rowOf(
-  { style, listLevel, cell, text, holds }: Paragraph,
+  { style, listLevel, cell, isCovered, text, holds }: Paragraph,
   number: string | undefined,
   beginning: string,
   seen: string,
@@ -92,6 +92,7 @@ function rowOf(
     list,
     number && `"${number}"`,
     cell && `table·${cell}`,
+    isCovered && "merged-above",
     ...others,
     seen && `seen as "${seen}"`,
   ].filter(Boolean)

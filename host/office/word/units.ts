@@ -64,6 +64,22 @@ export function unitsIn(xml: string, tags: readonly Tag[]): Unit[] {
         if (control && closing) control.innerEnd = start
         else if (control) control.innerStart = end
         break
+      case "w:rt": {
+        // The reading above a name, which doesn't fit another one.
+        const [close, base] = [findCloseIdx(tags, at, name), extentOf(tags, findCloseIdx(tags, at, name) + 1)]
+        if (close < 0) break
+        const reading = { start: end, end: tags[close]!.start }
+        units.push({
+          kind: "field",
+          start,
+          end: base.end,
+          innerStart: base.start,
+          innerEnd: base.end,
+          code: "",
+          marks: [reading],
+        })
+        break
+      }
       case "w:instrText":
       case "w:t": {
         // Before its result a field has a code, in which other fields can stand.

@@ -40,3 +40,57 @@ test("the text of a Word file has its equations, and below it what stands beside
   })
   assert.equal(await wordToMarkdown(word), "Solve (4x)/(7) for x.\n\n---\n\nHeader: Class 8b")
 })
+
+test("a contract keeps the numbers of its clauses, what a field shows, and names with a reading above them", async () => {
+  const names = `xmlns:w="${base}/wordprocessingml/2006/main"`
+  const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const clause = (list: number, level: number, content: string) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${list}"/></w:numPr></w:pPr>${content}</w:p>`
+  const field = `<w:fldSimple w:instr=" IF a > b ">${run("KX-4471")}</w:fldSimple>`
+  const reading = `<w:r><w:ruby><w:rt>${run("たかはし")}</w:rt><w:rubyBase>${run("髙橋")}</w:rubyBase></w:ruby></w:r>`
+  const clauses = [
+    clause(1, 0, run("Fees")),
+    clause(1, 1, run("The price is 900 euros")),
+    clause(1, 1, run("Due at once")),
+    clause(1, 0, run("Law")),
+    `<w:p>${run("Contract ")}${field}${run(" with ")}${reading}</w:p>`,
+    clause(1, 0, run("End")),
+    clause(2, 0, run("a point")),
+    clause(2, 1, run("below it")),
+    `<w:tbl><w:tr><w:tc>${clause(1, 0, run("Sweep"))}</w:tc><w:tc><w:p>${run("Ann")}</w:p></w:tc></w:tr></w:tbl>`,
+  ]
+  const level = (index: number, format: string, text: string) =>
+    `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`
+  const list = (id: number, ...levels: string[]) =>
+    `<w:abstractNum w:abstractNumId="${id}">${levels.join("")}</w:abstractNum>`
+  const lists = [
+    list(1, level(0, "decimal", "%1."), level(1, "decimal", "%1.%2")),
+    list(2, level(0, "bullet", "•"), level(1, "bullet", "–")),
+    ...[1, 2].map((id) => `<w:num w:numId="${id}"><w:abstractNumId w:val="${id}"/></w:num>`),
+  ]
+  const word = packageOf({
+    "_rels/.rels": relation("officeDocument", "word/document.xml"),
+    "word/_rels/document.xml.rels": relation("numbering", "numbering.xml"),
+    "word/document.xml": `<w:document ${names}><w:body>${clauses.join("")}</w:body></w:document>`,
+    "word/numbering.xml": `<w:numbering ${names}>${lists.join("")}</w:numbering>`,
+  })
+  assert.equal(
+    await wordToMarkdown(word),
+    `1. Fees
+
+   1.1 The price is 900 euros
+
+   1.2 Due at once
+2. Law
+
+Contract KX-4471 with 髙橋
+
+3. End
+
+- a point
+  - below it
+
+| 4. Sweep | Ann |
+| --- | --- |`,
+  )
+})

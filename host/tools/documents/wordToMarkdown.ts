@@ -1,3 +1,4 @@
+import { withMarks, withWords } from "../../library/wordMarks.ts"
 import { withFormulasAsWords } from "../../office/formulaText.ts"
 import { readBesideBody } from "../../office/word/besideBody.ts"
 import { openPackage, PackageTexts } from "../../office/word/package.ts"
@@ -12,13 +13,15 @@ export async function wordToMarkdown(document: Uint8Array): Promise<string> {
   texts.write(pack.main, withFormulasAsWords(pack.xml))
   const { default: mammoth } = await import("mammoth")
   const { value } = await mammoth.convertToHtml(
-    { buffer: texts.pack() },
+    { buffer: withMarks(texts.pack()) },
     {
       styleMap: ["p[style-name='Title'] => h1:fresh", "p[style-name='Subtitle'] => h2:fresh"],
       convertImage: mammoth.images.imgElement(async () => ({ src: "" })),
     },
   )
-  const boxes = value.replace(/<input type="checkbox"( checked)?[^>]*>/g, (_, checked) => (checked ? "[x]" : "[ ]"))
+  const boxes = withWords(value).replace(/<input type="checkbox"( checked)?[^>]*>/g, (_, checked) =>
+    checked ? "[x]" : "[ ]",
+  )
   // It has put the notes below the text itself.
   const beside = readBesideBody(texts, pack.xml, parsePart(pack.xml).paragraphs)
     .filter(({ label }) => !/^(?:Foot|End)note/.test(label))

@@ -24,6 +24,7 @@ beforeAll(() => {
     "root/binary": Buffer.from("one\0"),
     "root/utf16.txt": Buffer.from("\ufeffone", "utf16le"),
     "root/latin1.txt": Buffer.from("caf\xe9", "latin1"),
+    "root/words.md": "die Übergabe\nÜbergaben\nИван Щербаков\n新しいPDFを送る\nहिन्दी-भाषा\nfoo-bar",
     "odd/large.txt": "one\n".repeat(1_250_001),
     "odd/a.pdf": "%PDF-1.7 one",
     "odd/b.DOCX": Buffer.from("PK\0one"),
@@ -69,6 +70,14 @@ const searches: [string, Record<string, unknown>, string[]][] = [
   ["never matches across lines", { pattern: "two\\s+two" }, ["(no match)"]],
   ["finds empty lines, but none after the end", { pattern: "^$", glob: "*.txt" }, ["a.txt:3: ", "windows.txt:2: "]],
   ["looks ahead within the line only", { pattern: "one(?!\\s)", glob: "a.txt" }, ["a.txt:2: two one"]],
+  ["knows the words of every language", { pattern: "\\bÜbergabe\\b|\\bbergabe" }, ["words.md:1: die Übergabe"]],
+  ["knows their letters", { pattern: "^\\w+\\W[\\w]+ов$" }, ["words.md:3: Иван Щербаков"]],
+  ["finds a word without blanks around it", { pattern: "\\bPDF\\b" }, ["words.md:4: 新しいPDFを送る"]],
+  [
+    "knows marks as parts of words",
+    { pattern: "^\\w+[^\\w]\\w+$", glob: "*.md" },
+    ["words.md:1: die Übergabe", "words.md:3: Иван Щербаков", "words.md:5: हिन्दी-भाषा", "words.md:6: foo-bar"],
+  ],
   [
     "shows a page",
     { pattern: "one", offset: 2, limit: 2 },

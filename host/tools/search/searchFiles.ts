@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path"
 import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlaceInThread } from "../../files/guards.ts"
 import { decodeText } from "../../files/textFile.ts"
+import { wordPattern } from "./wordPattern.ts"
 
 // Searches files for lines. It reads without waiting, so it belongs into threads of its own: `planSearch` cuts a folder
 // into parts, `countMatches` works on them in any number of threads at once, and `showMatches` reads the lines that are
@@ -172,14 +173,28 @@ const globTokens: Readonly<Record<string, string>> = {
   "}": ")",
 }
 
+/** One pattern in two forms: `anywhere` jumps through a text, `inLine` is asked when the first one may find too much. */
+interface Finder {
+  readonly anywhere: RegExp
+  readonly inLine: RegExp
+  readonly isLoose: boolean
+}
+
 class LineFinder {
-  readonly #anywhere: RegExp
-  readonly #inLine: RegExp
+  readonly #inEnglish: Finder
+  /** Slower, and the same for a text that is only ASCII. */
+  readonly #inAnyLanguage: Finder
   readonly #looksAround: boolean
 
   constructor({ pattern, ignoreCase }: SearchRequest) {
-    this.#anywhere = searchPattern(pattern, ignoreCase ? "gim" : "gm")
-    this.#inLine = searchPattern(pattern, ignoreCase ? "i" : "")
+    const finder = (exact: string, loose: string): Finder => ({
+      anywhere: searchPattern(loose, ignoreCase ? "gim" : "gm"),
+      inLine: searchPattern(exact, ignoreCase ? "i" : ""),
+      isLoose: loose !== exact,
+    })
+    const exact = wordPattern(pattern)
+    this.#inEnglish = finder(pattern, pattern)
+    this.#inAnyLanguage = exact === pattern ? this.#inEnglish : finder(exact, wordPattern(pattern, true))
     this.#looksAround = /\(\?<?!/.test(pattern)
   }
 
@@ -208,13 +223,14 @@ class LineFinder {
    * text, so none is missed, unless the pattern forbids something that the next line may hold.
    */
   #find(text: string, found: (start: number, end: number) => void): void {
-    const pattern = this.#anywhere
+    const isEnglish = this.#inAnyLanguage === this.#inEnglish || !/[^\0-\x7f]/.test(text)
+    const { anywhere, inLine, isLoose } = isEnglish ? this.#inEnglish : this.#inAnyLanguage
     const hasReturns = text.includes("\r")
     for (let start = 0; start < text.length; ) {
       let matchEnd = Number.POSITIVE_INFINITY
       if (!this.#looksAround) {
-        pattern.lastIndex = start
-        const match = pattern.exec(text)
+        anywhere.lastIndex = start
+        const match = anywhere.exec(text)
         if (!match) return
         start = match.index === 0 ? 0 : text.lastIndexOf("\n", match.index - 1) + 1
         // The end of the text, after its last line end, is no line.
@@ -223,7 +239,7 @@ class LineFinder {
       }
       const lineFeed = text.indexOf("\n", start)
       const end = lineFeed < 0 ? text.length : lineFeed
-      const matches = (matchEnd <= end && !hasReturns) || this.#inLine.test(withoutReturn(text.slice(start, end)))
+      const matches = (matchEnd <= end && !hasReturns && !isLoose) || inLine.test(withoutReturn(text.slice(start, end)))
       if (matches) found(start, end)
       start = end + 1
     }

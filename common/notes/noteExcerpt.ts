@@ -1,3 +1,4 @@
+import { UNSPACED } from "../markdown/unspaced.ts"
 import { WIKILINK_RE } from "./wikilinks.ts"
 
 /** The first line of a note that is neither a heading nor a rule, without its markup. */
@@ -11,7 +12,11 @@ export function noteExcerpt(text: string, maxLen = 160): string {
   return ""
 }
 
-const MARKED = /(?<![\p{L}\p{N}])([*_]{1,3}|`+)(?=\S)(.+?)(?<=\S)\1(?![\p{L}\p{N}])/gu
+const SPACED_LETTER = `(?![${UNSPACED}])[\\p{L}\\p{N}]`
+const MARKED = new RegExp(
+  `(?<!${SPACED_LETTER}|[${UNSPACED}](?=_))([*_]{1,3}|\`+)(?=\\S)(.+?)(?<=\\S)\\1(?!${SPACED_LETTER}|(?<=_)[${UNSPACED}])`,
+  "gu",
+)
 
 /** Signs within words stay: they belong to names and keys, which have to be known by them. */
 const withoutMarkup = (text: string): string =>

@@ -37,6 +37,7 @@ test("links are listed once, in the form written first", () => {
 test("the excerpt is the first plain line without its markup", () => {
   assert.equal(noteExcerpt("---\n# Rates\n\n**Rate** is [[Fed Funds|FF]]\nmore"), "Rate is Fed Funds")
   assert.equal(noteExcerpt("> **See _our_** `db_main_1*`: sk_live_4e"), "See our db_main_1*: sk_live_4e")
+  assert.equal(noteExcerpt("家賃は**約25%**上昇、議事録_2027_最終"), "家賃は約25%上昇、議事録_2027_最終")
   assert.equal(noteExcerpt("# Only a heading"), "")
   assert.equal(noteExcerpt("abcdef", 4), "abc…")
 })

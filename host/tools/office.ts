@@ -139,7 +139,9 @@ export function officeToolsWith(
     description: `Write a new Word file from Markdown. ${CHECK}`,
     parameters: {
       "path*": text("Ends in .docx. An existing file is replaced, once you have read it."),
-      "markdown*": textOrEmpty("Pictures by their path in the working folder."),
+      "markdown*": textOrEmpty(
+        "A backslash ends a line for certain. Pictures by their path in the working folder; 600 pixels fill the width of the page, and smaller ones keep their size.",
+      ),
       title: text("Heads the document."),
       description: text("For the file's properties."),
     },

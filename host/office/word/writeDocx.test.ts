@@ -31,7 +31,7 @@ test.each<[name: string, markdown: string, rows: string[]]>([
   [
     "characters reach the document as typed",
     '"Fees & Costs" &amp;&nbsp;&copy; `a &amp; b`\nsoft  \nhard',
-    ["0\t[Title] Terms", '1\t"Fees & Costs" &\u00a0© a &amp; b soft', "hard"],
+    ["0\t[Title] Terms", '1\t"Fees & Costs" &\u00a0© a &amp; b', "soft", "hard"],
   ],
   [
     "lists are Word's own, to the fifth level",
@@ -63,6 +63,19 @@ test.each<[name: string, markdown: string, rows: string[]]>([
     ["0\t[Title] Terms", "1\tOne", "two", "three", "2\tx", "3\t ", "4\ty", "5\t(empty paragraph)"],
   ],
   [
+    "short lines stay, and wrapped texts are one, as lines in lists are",
+    `**Sara Lind**\nAm Markt 12<br>\n01069 Dresden\n\n${"wrapped at ".repeat(6)}\n72\n\nAus diesem Grund ist es möglich, beliebige gültige\nVerzeichnishierarchien anzugeben.\n\n- Am Markt\n  12`,
+    [
+      "0\t[Title] Terms",
+      "1\tSara Lind",
+      "Am Markt 12",
+      "01069 Dresden",
+      `2\t${"wrapped at ".repeat(6)}72`,
+      "3\tAus diesem Grund ist es möglich, beliebige gültige Verzeichnishierarchien anzugeben.",
+      "4\t[ListParagraph list·L0] Am Markt 12",
+    ],
+  ],
+  [
     "a picture that can't be had leaves its description",
     "![A map](https://a.b/c.png) ![](gone.png)",
     ["0\t[Title] Terms", "1\t[image: A map] [image: gone.png]"],
@@ -70,7 +83,10 @@ test.each<[name: string, markdown: string, rows: string[]]>([
 ])("%s", async (_, markdown, rows) => assert.deepEqual(rowsOf(await write(markdown, "Terms")), rows))
 
 test("a picture that is left out is named", async () => {
-  const { warnings } = await writeDocx({ markdown: "![](a%20small.png) ![A map](gone.png)" }, readPicture)
+  const { warnings } = await writeDocx(
+    { markdown: "![](a%20small.png) ![](a small.png) ![A map](gone.png)" },
+    readPicture,
+  )
   assert.deepEqual(warnings, ['image "gone.png" not added (none)'])
 })
 

@@ -3,12 +3,14 @@ import { Marked, type Token } from "marked"
 import { formulaWarnings } from "../../../common/documents/formulaCode.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
+import { typedMarks } from "../../../common/markdown/typedMarks.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { loadPicture, type ReadPicture } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
 import { Footnotes, footnoteSyntax } from "./footnotes.ts"
 import { looks } from "./looks.ts"
 import { blockChildren, HALF_INCH, onTop, type Place, paragraphOf, plainParagraph } from "./markdownBlocks.ts"
+import { shortLines } from "./markdownLines.ts"
 
 export interface DocxContent {
   readonly markdown?: string | undefined
@@ -110,7 +112,9 @@ const numberingLevels = [
 
 function readMarkdown(markdown: string): Token[] {
   try {
-    return new Marked(MARKDOWN_PREVIEW_OPTIONS, footnoteSyntax).lexer(stripInvalidXmlChars(markdown))
+    return new Marked(MARKDOWN_PREVIEW_OPTIONS, typedMarks, shortLines, footnoteSyntax).lexer(
+      stripInvalidXmlChars(markdown),
+    )
   } catch {
     return []
   }

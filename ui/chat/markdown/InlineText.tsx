@@ -13,11 +13,19 @@ import { PictureFolder } from "./pictureFolder.ts"
 
 /** `live`: the text is still being written, and new words fade in. */
 export function InlineText({ tokens, live }: { tokens: readonly Token[] | undefined; live: boolean }) {
-  return tokens?.map((token, index) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
-    <InlinePart key={index} token={token as MarkedToken | MathToken} live={live} />
-  ))
+  return tokens?.map((token, index) =>
+    token.type === "br" && endsLine(tokens[index - 1]) ? null : (
+      // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
+      <InlinePart key={index} token={token as MarkedToken | MathToken} live={live} />
+    ),
+  )
 }
+
+const LINE_BREAK = /^<br\s*\/?>$/i
+
+/** The end of a line that follows in the source is the same one. */
+const endsLine = (token: Token | undefined): boolean =>
+  token?.type === "math" ? token.block : token?.type === "html" && LINE_BREAK.test(token.raw)
 
 // The extensions make no other token than the formula, so the union is complete.
 function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boolean }): ReactNode {
@@ -53,7 +61,7 @@ function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boo
       const [, Raised, text = ""] = /^<(sup|sub)>([^<]+)<\/\1>$/.exec(token.text) ?? []
       if (Raised === "sup" || Raised === "sub") return <Raised>{decodeHTMLStrict(text)}</Raised>
       // Models need it, because a table's cell has no other way to a second line.
-      return /^<br\s*\/?>$/i.test(token.text) ? <br /> : token.text
+      return LINE_BREAK.test(token.text) ? <br /> : token.text
     }
     case "text":
       return "tokens" in token && token.tokens ? inner() : <Words text={decodeHTMLStrict(token.text)} live={live} />
@@ -96,10 +104,10 @@ function MarkdownLink({ address, text, children }: { address: string; text: stri
   }
   if (!ALLOWED.test(address)) {
     // It is not opened, but an agent names its files this way.
-    if (!address || text.replaceAll("`", "") === address) return children
+    if (!address || typedPath(text.replaceAll("`", "")) === typedPath(address)) return children
     return (
       <>
-        {children} (<code>{address}</code>)
+        {children} (<code>{typedPath(address)}</code>)
       </>
     )
   }
@@ -126,11 +134,15 @@ function MarkdownImage({ address, name }: { address: string; name: string }) {
   )
 }
 
-/** The path of a picture on this computer, in which a blank may be written as in an address of the web. */
+/** The path of a picture on this computer. */
 function pictureAt(address: string): string | undefined {
   const isElsewhere = /^(?!file:)[a-z][a-z\d+.-]+:/i.test(address)
   if (isElsewhere || !IMAGE_EXTS.has(extensionOf(address))) return undefined
-  const path = address.replace(/^file:\/\/(?:\/(?=[a-z]:))?/i, "")
+  return typedPath(address.replace(/^file:\/\/(?:\/(?=[a-z]:))?/i, ""))
+}
+
+/** In the path of a file a blank may be written as in an address of the web. */
+function typedPath(path: string): string {
   try {
     return decodeURIComponent(path)
   } catch {

@@ -20,6 +20,7 @@ function outline(node: Node): string {
   if (node.dataset.tex) return `⟦${node.dataset.tex.replace(/^\$+|\$+$/g, "")}⟧`
   if (node.dataset.number) return `${node.dataset.number}. ${inner};`
   if (node.matches("a")) return `[${inner}→${node.getAttribute("href")}]`
+  if (node.matches("br")) return "/"
   if (node.matches("sup, sub")) return `^${inner}^`
   if (node.matches("del")) return `⟨${inner}⟩`
   if (node.matches("ul")) return `<ul>${inner}`
@@ -58,6 +59,13 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["an address that is not opened is shown", "[it](src/a.ts) ![c](c.png) [b.ts](b.ts)", "it (src/a.ts) c (c.png) b.ts"],
   ["powers are raised", "10<sup>3</sup> m, H<sub>2</sub>O, <b>x</b> <sup>", "10^3^ m, H^2^O, <b>x</b> <sup>"],
   ["a block of HTML keeps its lines", "<details>\n$5 a\n</details>", "<details>\n$5 a\n</details>"],
+  ["a line that was ended is one", "> Am Markt 12\n> Dresden\n\n- a\n  b\n- c", "Am Markt 12/Dresden<ul>a/bc"],
+  ["no line ends twice", "a<br>\nb  \nc $$x=1$$\nd", "a/b/c ⟦x=1⟧d"],
+  [
+    "a file may have a blank in its name",
+    "[it](My files/a (1).xlsx), [b](b%20c.pdf)",
+    "it (My files/a (1).xlsx), b (b c.pdf)",
+  ],
   ["a footnote is not taken for a link", "A[^1]\n\n[^1]: Smith", "A[^1][^1]: Smith"],
   ["what looks like the address of a link is text when no link uses it", "- [Answer]: B\n- b", "<ul>[Answer]: Bb"],
   ["a point that begins like a rule stays in its list", "- ab\n- --, c", "<ul>ab--, c"],

@@ -7,7 +7,9 @@ const BLANK_LINE = /\n[ \t]*\n/g
 const BARE_MARKER = /(?:^|\n)[ \t]*(?:[-+*=#>|~`]+|\d+[.)]?|[-+*] \[[ xX]?\]?)[ \t]*$/
 /** A header row whose line of dashes has not come yet, so that it would first be drawn as a paragraph. */
 const TABLE_HEAD = /(?:^|\n)\|[^\n]*(?:\n[ \t]*\|?[-: |]*)?$/
-const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\([^)\n]*)?$/
+const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\((?:[^()\n]|\([^()\n]*(?:\)|$))*)?$/
+/** With what closes it, if it is closed. */
+const FORMULA = /^ {0,3}(?:\$\$[\s\S]*?(\$\$|(?![\s\S]))|\\\[[\s\S]*?(\\\]|(?![\s\S])))/gm
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
 
 /**
@@ -22,8 +24,12 @@ export function closeOpenMarks(text: string): string {
   const from = Math.max(start ? start.index + start[0].length : 0, fence?.end ?? 0)
   const isInTable = /^\|[^\n]*\n[ \t]*\|?[ \t]*:?-+[^\n]*\n/.test(text.slice(from))
   const tail = text.slice(from).replace(isInTable ? /\n[|]?[ \t]*$/ : TABLE_HEAD, "")
-  return text.slice(0, from) + withClosedMarks(tail.replace(BARE_MARKER, "").replace(OPEN_LINK, "$1"))
+  const closed = tail.replace(FORMULA, (formula, dollars, bracket) => (dollars || bracket ? formula : ""))
+  return text.slice(0, from) + withClosedMarks(closed.replace(BARE_MARKER, "").replace(OPEN_LINK, withoutAddress))
 }
+
+/** A picture is shown once it is there, and its name at no time. */
+const withoutAddress = (link: string, label: string): string => (link.startsWith("!") ? "" : label)
 
 function withClosedMarks(text: string): string {
   const open: string[] = []

@@ -33,6 +33,8 @@ const unfinished: readonly [name: string, text: string, drawn: string][] = [
   ["marks in code are no marks", "`a ** b` c", "`a ** b` c"],
   ["a bullet does not make the line above a heading", "Steps:\n-", "Steps:"],
   ["a link shows its text first", "see [the page](http://a.b/c", "see the page"],
+  ["a picture waits for its address", "see ![the page](b c.png", "see "],
+  ["a formula waits for its end", "So:\n$$\na = b\n$", "So:\n"],
   ["a table comes with its first line of dashes", "x\n\n| a | b |\n|--", "x\n\n"],
   ["rows of a table come as they are written", "| a |\n|---|\n| b", "| a |\n|---|\n| b"],
   ["code is left alone", "```\na **b\n\n-", "```\na **b\n\n-"],

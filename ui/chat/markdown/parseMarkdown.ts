@@ -1,4 +1,5 @@
 import { Lexer, Marked, type Token, Tokenizer, type TokenizerExtension } from "marked"
+import { typedMarks } from "../../../common/markdown/typedMarks.ts"
 import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
 import { markdownExtensions } from "./markdownExtensions.ts"
 import { cellsOfLongRow } from "./tableCells.ts"
@@ -29,7 +30,8 @@ const raisedText: TokenizerExtension = {
   },
 }
 
-const markdown = new Marked({ gfm: true, breaks: false, extensions: undefined })
+/** A line that somebody has ended is a line: addresses and poems have no other sign for it. */
+const markdown = new Marked({ gfm: true, breaks: true }, typedMarks)
 markdown.use({
   extensions: [...markdownExtensions, unusedDefinition, raisedText],
   // False leaves it to the standard rule, undefined finds nothing.

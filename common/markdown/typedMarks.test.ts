@@ -1,0 +1,20 @@
+import { assert, test } from "vitest"
+import { markdownToLineTaggedHtml } from "./markdownToLineTaggedHtml.ts"
+
+const cases: readonly [name: string, source: string, html: string][] = [
+  [
+    "a sign ends a bold word of Japanese",
+    "家賃は**約25%**上昇、**「重要」**です",
+    "家賃は<b>約25%</b>上昇、<b>「重要」</b>です",
+  ],
+  ["and of Korean and Thai", "매출은 **(25%)**가 ราคา**25%**ขึ้น", "매출은 <b>(25%)</b>가 ราคา<b>25%</b>ขึ้น"],
+  ["bold words beside brackets stay", "**甲**「**乙**」と**丙**（丁）", "<b>甲</b>「<b>乙</b>」と<b>丙</b>（丁）"],
+  ["other stars stay", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別"],
+  ["a file may have blanks in its name", "[a](My files/b (1).pdf)", '<a href="My%20files/b%20(1).pdf">a</a>'],
+  ["and a title behind it", '![a](b c.png "d e.f")', '<img src="b%20c.png" alt="a" title="d e.f">'],
+  ["words in brackets are no file", "[1](see page 3), [x](z. B. hier)", "[1](see page 3), [x](z. B. hier)"],
+]
+test.each(cases)("%s", (_name, source, html) => {
+  const inner = markdownToLineTaggedHtml(source).replace(/^<p[^>]*>|<\/p>\n$/g, "")
+  assert.equal(inner.replaceAll("strong>", "b>"), html)
+})

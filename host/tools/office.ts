@@ -62,10 +62,10 @@ export function officeToolsWith(
           all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
           insert_after: text(
-            "A new paragraph after that one. After the last cell of a table row, one such edit for each cell makes a new row.",
+            "A new paragraph after that one. After a table row's last paragraph, one text with a tab between its cells is a new row; an empty cell goes on with a merged one above.",
           ),
           insert_before: text(
-            "A new paragraph before that one; before the first cell of a table row also a new row, likewise.",
+            "A new paragraph before that one; before a table row's first paragraph also a new row, likewise.",
           ),
           like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
           delete: flag("Delete that paragraph. For a table row, delete each of its paragraphs, the last one first."),

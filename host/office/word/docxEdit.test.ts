@@ -45,52 +45,75 @@ const next = "<w:p/>"
 const cells = (...texts: string[]) => texts.map((text) => `<w:tc><w:p>${text}</w:p></w:tc>`).join("")
 const table = (...rows: string[]) => `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join("")}</w:tbl>`
 
-test.each<[string, edits: DocxEditOp[], rows: string[], note: string]>([
+test.each<[string, edits: DocxEditOp[], rows: string[], notes: string[]]>([
   [
-    "one text for each cell after a row is a new row, like the one below a header",
-    [
-      { paragraph: 1, insert_after: "Legal" },
-      { paragraph: 2, insert_after: "3" },
-    ],
+    "a text with a tab between its cells is a new row after another one, like the one below a header",
+    [{ paragraph: 1, insert_after: "Legal\t3" }],
     [cells(run("Team", BOLD), run("Cost", BOLD)), cells(kept("Legal"), kept("3")), cells(run("IT"), run("9"))],
-    "edits[0]: added as a new table row: Legal | 3",
+    ["edits[0]: added as a new table row: Legal | 3"],
   ],
   [
-    "texts after the same paragraph are read as they are given",
-    [
-      { paragraph: 3, insert_after: "Legal" },
-      { paragraph: 3, insert_after: "3" },
-    ],
-    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9")), cells(kept("Legal"), kept("3"))],
-    "edits[0]: added as a new table row: Legal | 3",
-  ],
-  [
-    "also before a row",
-    [
-      { paragraph: 2, insert_before: "Legal" },
-      { paragraph: 2, insert_before: "3" },
-    ],
+    "also before one",
+    [{ paragraph: 2, insert_before: "Legal\t3" }],
     [cells(run("Team", BOLD), run("Cost", BOLD)), cells(kept("Legal"), kept("3")), cells(run("IT"), run("9"))],
-    "edits[0]: added as a new table row: Legal | 3",
+    ["edits[0]: added as a new table row: Legal | 3"],
   ],
   [
-    "one text alone stands in the cell, and the answer says so",
+    "any other text is a paragraph of the cell",
     [{ paragraph: 3, insert_after: "net" }],
     [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), `${run("9")}</w:p><w:p>${kept("net")}`)],
-    "edits[0]: the text stands in the last cell of a table row; no row was added. For a new row, insert one text for each cell, one after the other, after paragraph 3",
+    [],
   ],
-])("%s", (_, edits, rows, note) => {
+  [
+    "two of them are read as they are given, and the answer says how a row is made",
+    [
+      { paragraph: 3, insert_after: "net" },
+      { paragraph: 3, insert_after: "a year" },
+    ],
+    [
+      cells(run("Team", BOLD), run("Cost", BOLD)),
+      cells(run("IT"), `${run("9")}</w:p><w:p>${kept("net")}</w:p><w:p>${kept("a year")}`),
+    ],
+    [
+      "several texts stand as paragraphs in one cell of a table row. For a new row, insert one text with a tab between its cells",
+    ],
+  ],
+])("%s", (_, edits, rows, told) => {
   const before = table(cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9")))
   const { document, notes, applied } = editDocx(wordFile(`${before}${next}`), edits)
   assert.equal(bodyOf(document), `${table(...rows)}${next}`)
-  assert.deepEqual(notes, [note])
+  assert.deepEqual(notes, told)
   assert.lengthOf(applied, edits.length)
+})
+
+test.each<[string, edit: DocxEditOp, rows: string[]]>([
+  ["a team of its own below a merged one", { paragraph: 7, insert_after: "Law\tEve" }, ["IT Ann", "^ Bob", "Law Eve"]],
+  ["one more member of the team", { paragraph: 7, insert_after: "\tEve" }, ["IT Ann", "^ Bob", "^ Eve"]],
+  ["one in its middle", { paragraph: 5, insert_after: "IT\tEve" }, ["IT Ann", "^ Eve", "^ Bob"]],
+  ["a team above it", { paragraph: 4, insert_before: "Law\tEve" }, ["Law Eve", "IT Ann", "^ Bob"]],
+])("in a table with merged cells a new row shows all of its texts: %s", (_, edit, rows) => {
+  const row = (merge: string, team: string, name: string) =>
+    `<w:tr><w:tc><w:tcPr><w:tcW w:w="9"/>${merge}</w:tcPr><w:p>${team}</w:p></w:tc>${cells(run(name))}</w:tr>`
+  const start = '<w:vMerge w:val="restart"/>'
+  const team = [row(start, run("IT", BOLD), "Ann"), row("<w:vMerge/>", "", "Bob")]
+  const document = wordFile(
+    `<w:tbl>${row("", run("Team"), "Name")}${row("", run("HR"), "Kim")}${team.join("")}</w:tbl>`,
+  )
+  const shown = bodyOf(editDocx(document, [edit]).document)
+    .replaceAll("<w:vMerge/></w:tcPr>", "</w:tcPr>^")
+    .split("</w:tr>")
+    .map((one) => one.replaceAll("</w:p></w:tc><w:tc>", " ").replace(/<[^>]*>/g, ""))
+  assert.deepEqual(shown, ["Team Name", "HR Kim", ...rows, ""])
+  const unseen = { paragraph: 6, insert_after: "Law" }
+  expect(() => editDocx(document, [unseen])).toThrow("edits[0]: paragraph 6 stands in a table cell that the merged one")
+  const divided = { paragraph: 5, insert_after: "Law\tEve" }
+  expect(() => editDocx(document, [divided])).toThrow('edits[0]: "Law" would divide the merged cell "IT"')
 })
 
 test("two rows can be added at once, and look like the one above them and not like the total", () => {
   const total = cells(run("Sum", BOLD), run("9", BOLD))
   const rows = [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9"))]
-  const edits = ["Legal", "3", "Sales", "4"].map((text) => ({ paragraph: 3, insert_after: text }))
+  const edits = ["Legal\t3", "Sales\t4"].map((text) => ({ paragraph: 3, insert_after: text }))
   const added = [cells(kept("Legal"), kept("3")), cells(kept("Sales"), kept("4"))]
   const { document } = editDocx(wordFile(table(...rows, total)), edits)
   assert.equal(bodyOf(document), table(...rows, ...added, total))
@@ -107,7 +130,7 @@ test("the empty cell beside a label is filled", () => {
   const rows = [cells(run("Name"), lines("Anna")), cells(run("Address"), lines("Ring 5", "1010 Wien"))]
   assert.equal(bodyOf(filled), table(...rows))
   assert.deepEqual(notes, [
-    'edits[0]: both texts stand in the cell that was empty; no row was added. For a new row, insert the first text and then "", and fill that cell afterwards',
+    "several texts stand as paragraphs in one cell of a table row. For a new row, insert one text with a tab between its cells",
     "the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are",
   ])
 })

@@ -15,13 +15,13 @@ import {
 } from "./draft.ts"
 import { FILLED, GONE, withoutEmptiedRows, withoutFilled } from "./emptiedRows.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
-import { buildRow, type Insertion, rowBeside, textsForRow } from "./newRow.ts"
+import { type Insertion, planRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
 import { openPackage, PackageTexts } from "./package.ts"
 import { type Paragraph, parsePart, SECTION_END } from "./paragraphs.ts"
 import { planReplace } from "./replacement.ts"
 import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
-import type { Splice } from "./splices.ts"
+import { applySplices, type Splice } from "./splices.ts"
 import { styleBelow } from "./styles.ts"
 import { planUnitEdits, textIn } from "./unitEdits.ts"
 import { findRanges, type TextRange } from "./wording.ts"
@@ -84,15 +84,15 @@ export function editDocx(
   const notes = new Set<string>()
   const emptied = new Set<string>()
   const left = edits.map((one) => one ?? {})
-  while (left.length > 0) {
+  for (let edit = left.shift(); edit; edit = left.shift()) {
     const label = `edits[${applied.length}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     const noteEmptied = (text: string) => emptied.add(`${label}: ${text}`)
     const editing = { label, revision, texts, note, noteEmptied }
-    const edited = insertRow(draft, left, editing) ?? applyEdit(draft, left[0]!, editing)
+    const edited = insertRow(draft, edit, editing) ?? applyEdit(draft, edit, editing)
+    if (keepReadingOrder(draft, edited.draft, edit, left)) notes.add(SEVERAL_TEXTS)
     draft = edited.draft
-    applied.push(...[edited.applied].flat())
-    left.splice(0, [edited.applied].flat().length)
+    applied.push(edited.applied)
   }
   const edited = draftText(draft)
   const filled = withoutFilled(edited)
@@ -118,56 +118,63 @@ interface Edited {
   readonly applied: AppliedEdit
 }
 
+/** Says which edit a failure is about. */
+function told<T>(label: string, plan: () => T): T {
+  try {
+    return plan()
+  } catch (error) {
+    throw new Error(`${label}: ${messageOf(error)}`)
+  }
+}
+
 const insertionOf = (edit: DocxEditOp): Insertion | undefined =>
   edit.delete === true
     ? undefined
     : (["insert_after", "insert_before"] as const).find((name) => typeof edit[name] === "string")
 
-/** Adds a table row when that is what the first edits mean. */
-function insertRow(draft: Draft, edits: DocxEditOp[], { revision, note }: Editing) {
-  const op = insertionOf(edits[0]!)
-  const place = placesOf(draft)[Number(edits[0]!.paragraph ?? Number.NaN)]
-  if (!op || !place || !(op === "insert_after" ? endsRow : beginsRow)(draft, place)) return undefined
-  keepReadingOrder(edits, op)
+/** Whether the place is the last one of a table row, or the first. */
+const isBesideRow = (draft: Draft, place: Place, op: Insertion): boolean =>
+  (op === "insert_after" ? endsRow : beginsRow)(draft, place)
+
+/** Adds a table row when that is what an edit means: a text with a tab between its cells, beside a row. */
+function insertRow(draft: Draft, edit: DocxEditOp, { label, revision, note }: Editing): Edited | undefined {
+  const op = insertionOf(edit)
+  const texts = op ? edit[op]!.split("\t") : []
+  const place = placesOf(draft)[Number(edit.paragraph ?? Number.NaN)]
+  if (!op || texts.length < 2 || !place || !isBesideRow(draft, place, op)) return undefined
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
-  const found = rowBeside(xml, paragraphs, paragraphs[place.index]!, op)
-  const texts = found && textsForRow(found.row.paragraphs.length, edits, op)
-  // In a form the empty cell beside a label is there to be filled, also with the two lines of an address.
-  const isAnswer = startsEmpty(paragraphs, place.index) && (!texts || (texts.length === 2 && !texts.includes("")))
-  if (isAnswer && texts)
-    note(
-      'both texts stand in the cell that was empty; no row was added. For a new row, insert the first text and then "", and fill that cell afterwards',
-    )
-  if (isAnswer) return undefined
-  if (!texts) {
-    const [cell, side] = op === "insert_after" ? ["last", "after"] : ["first", "before"]
-    const way = `. For a new row, insert one text for each cell, one after the other, ${side} paragraph ${place.index}`
-    note(`the text stands in the ${cell} cell of a table row; no row was added${found ? way : ""}`)
-    return undefined
+  const row = told(label, () => planRow(xml, paragraphs, paragraphs[place.index]!, op, texts, revision))
+  if (!row) return undefined
+  note(`added as a new table row: ${row.seen.join(" | ")}`)
+  const after = applySplices(xml, [row.splice])
+  return {
+    draft: draftOf(after, parsePart(after)),
+    applied: { op, paragraph: place.index, tracked: revision.tracked },
   }
-  note(`added as a new table row: ${texts.join(" | ")}`)
-  const { row, model } = found
-  const at = op === "insert_after" ? row.end : row.start
-  const after = xml.slice(0, at) + buildRow(xml, model, texts, revision) + xml.slice(at)
-  const applied = edits
-    .slice(0, texts.length)
-    .map((edit) => ({ op, paragraph: Number(edit.paragraph), tracked: revision.tracked }))
-  return { draft: draftOf(after, parsePart(after)), applied }
 }
 
-/** Texts beside the same paragraph are meant to be read as they are given, so each one stands behind the one before. */
-function keepReadingOrder(edits: DocxEditOp[], op: Insertion): void {
-  const { paragraph } = edits[0]!
-  const others = edits.findIndex((edit) => edit.paragraph !== paragraph || insertionOf(edit) !== op)
-  for (const [index, edit] of edits.slice(0, others < 0 ? edits.length : others).entries())
-    edits[index] = { ...edit, paragraph: Number(paragraph) + index }
-}
+const SEVERAL_TEXTS =
+  "several texts stand as paragraphs in one cell of a table row. For a new row, insert one text with a tab between its cells"
 
-/** Whether the cell of a paragraph begins with an empty one. */
-function startsEmpty(paragraphs: readonly Paragraph[], index: number): boolean {
-  const first = paragraphs.findLast((one, at) => at <= index && paragraphs[at - 1]?.cell !== one.cell)
-  return !!first && isEmpty(first)
+/**
+ * In a table, texts beside the same paragraph are meant to be read as they are given, so each one stands behind the one
+ * before. Answers whether the next one goes into the same cell at the edge of a row.
+ */
+function keepReadingOrder(before: Draft, after: Draft, edit: DocxEditOp, left: DocxEditOp[]): boolean {
+  const op = insertionOf(edit)
+  const places = placesOf(before)
+  const place = places[Number(edit.paragraph)]
+  if (!op || !place?.paragraph.cell) return false
+  const added = placesOf(after).length - places.length
+  for (const [index, next] of left.entries()) {
+    if (next.paragraph !== edit.paragraph || insertionOf(next) !== op) break
+    left[index] = { ...next, paragraph: place.index + added }
+  }
+  const [next] = left
+  return (
+    added === 1 && next?.paragraph === place.index + 1 && insertionOf(next) === op && isBesideRow(before, place, op)
+  )
 }
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
@@ -181,6 +188,10 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
   if (!op) return replaceWording(draft, places, edit, editing)
 
   const place = choose(places, edit.paragraph, label, "a paragraph insert")
+  if (place.paragraph.isCovered)
+    throw new Error(
+      `${label}: paragraph ${place.index} stands in a table cell that the merged one above covers, so nobody would see the text. Insert it in that one; for a new row, insert one text with a tab between its cells.`,
+    )
   const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, label, "`like`")
   const model =
     given || op === "insert_before" ? modelAt(draft, given ?? place) : modelBelow(draft, places, place, texts)
@@ -352,14 +363,12 @@ function replaceMatches(
   // From the last to the first, so that the places before a replacement hold and no new text is searched.
   for (const { place, range } of matches.toReversed()) {
     let former: readonly string[] = []
-    try {
-      edited = changed(edited, place, (xml, paragraph, units) => {
+    edited = told(label, () =>
+      changed(edited, place, (xml, paragraph, units) => {
         former = units.map((unit) => textIn(paragraph, unit))
         return planReplace(xml, paragraph, units, range, replace, revision, note)
-      })
-    } catch (error) {
-      throw new Error(`${label}: ${messageOf(error)}`)
-    }
+      }),
+    )
     if (former.length > 0)
       edited = changed(edited, place, (xml, paragraph, units) => planUnitEdits(xml, paragraph, units, former, around))
   }

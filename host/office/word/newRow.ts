@@ -1,42 +1,92 @@
-import type { DocxEditOp } from "./docxEdit.ts"
 import { withoutElements } from "./elements.ts"
 import { buildParagraph, modelOf, personal } from "./newParagraph.ts"
 import type { Paragraph } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
-import { applySplices } from "./splices.ts"
+import { applySplices, type Splice } from "./splices.ts"
+import { findCloseIdx, scanTags } from "./tags.ts"
 import type { Extent } from "./units.ts"
 
-interface Row extends Extent {
-  /** One for each cell. */
-  readonly paragraphs: readonly Paragraph[]
+interface Cell extends Extent {
+  /** Its start tag and its properties, as written. */
+  readonly head: string
+  readonly properties: string
+  readonly column: number
+  /** With others above or below it. */
+  readonly isMerged: boolean
+  readonly isCovered: boolean
 }
 
 /** Where a new paragraph stands beside another one. */
 export type Insertion = "insert_after" | "insert_before"
 
 /**
- * The table row that ends or begins with a paragraph, when each of its cells holds just one, and the row that a new one
- * beside it looks like: the one above, unless that is the first, which is mostly a header.
+ * A table row with these texts beside the one that a paragraph ends or begins. It looks like the row above, unless that
+ * is the first one, which is mostly a header. Nothing in a table of one column.
  */
-export function rowBeside(xml: string, paragraphs: readonly Paragraph[], beside: Paragraph, op: Insertion) {
-  const extents = extentsOfRows(xml)
-  const rows: Row[] = extents
-    .map((extent) => ({
-      ...extent,
-      paragraphs: paragraphs.filter(({ start, end }) => extent.start < start && end < extent.end),
-    }))
-    .filter(({ paragraphs }) => paragraphs.every(({ cell }, index) => cell.endsWith(`C${index + 1}`)))
-  const isAfter = op === "insert_after"
-  const row = rows.find((one) => one.paragraphs.at(isAfter ? -1 : 0) === beside)
-  if (!row || row.paragraphs.length < 2) return undefined
+export function planRow(
+  xml: string,
+  paragraphs: readonly Paragraph[],
+  beside: Paragraph,
+  op: Insertion,
+  texts: readonly string[],
+  revision: Revision,
+): { splice: Splice; seen: readonly string[] } | undefined {
+  const rows = extentsOfRows(xml)
   const follows = (one: Extent, next: Extent) =>
     one.end <= next.start && !/<w:p[\s>]|<\/w:tbl>/.test(xml.slice(one.end, next.start))
-  const around = isAfter ? [row, rows.find((one) => follows(row, one))] : [rows.find((one) => follows(one, row)), row]
-  const alike = around.filter((one) => one?.paragraphs.length === row.paragraphs.length) as Row[]
-  const isBelowOthers = extents.some((one) => follows(one, alike[0]!))
-  return { row, model: alike.at(isBelowOthers ? 0 : -1)! }
+  const above = (row: Extent) => rows.find((one) => follows(one, row))
+  const paragraphsIn = ({ start, end }: Extent) => paragraphs.filter((one) => start < one.start && one.end < end)
+  /** The cell whose text is seen at a place of a row. */
+  const seenAt = (row: Extent | undefined, column: number): Cell | undefined => {
+    const cell = row && cellsOf(xml, row).find((one) => one.column === column)
+    return cell?.isCovered ? (seenAt(above(row!), column) ?? cell) : cell
+  }
+
+  const own = rows.find(({ start, end }) => start < beside.start && beside.end < end)!
+  const [before, behind] = op === "insert_after" ? [own, rows.find((one) => follows(own, one))] : [above(own), own]
+  const alike = [before, behind].filter((row) => row && cellsOf(xml, row).length === texts.length) as Extent[]
+  const cells = cellsOf(xml, own).length
+  if (alike.length === 0 && cells === 1) return undefined
+  if (alike.length === 0)
+    throw new Error(
+      `a text with tabs beside a table row is a new row, with a tab between its cells. This text has ${texts.length} cells, and the row has ${cells}`,
+    )
+
+  const model = alike.at(above(alike[0]!) ? 0 : -1)!
+  const seen: string[] = []
+  const splices = cellsOf(xml, model).map((cell, index) => {
+    const { start, end, head, column } = cell
+    const text = texts[index]!
+    const isWithin = !!behind && cellsOf(xml, behind).some((one) => one.column === column && one.isCovered)
+    const over = isWithin || op === "insert_after" ? seenAt(before, column) : undefined
+    const shared = over?.isMerged ? textOf(paragraphsIn(over)) : undefined
+    const goesOn = shared !== undefined && (text === "" || text === shared)
+    if (isWithin && !goesOn)
+      throw new Error(
+        `"${text}" would divide the merged cell "${shared}". Leave that cell of the new row empty, or add the row where the merged cell ends`,
+      )
+    seen.push(goesOn ? shared : text)
+    const like = paragraphsIn(seenAt(model, column) ?? cell)
+    const paragraph = like.find((one) => one.text.trim()) ?? like[0]!
+    const content = buildParagraph(modelOf(xml, paragraph), goesOn ? "" : text, revision, revision.tracked)
+    return { start, end, text: `${head}${mergedOrNot(cell.properties, goesOn)}${content}</w:tc>` }
+  })
+  const added = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
+  const row = withRowProperties(
+    applySplices(xml, splices, model.start, model.end),
+    (all) => withoutElements(all, ofModel) + added,
+  ).replace(/^<[^>]*>/, (tag) => tag.replace(/\s\w+:(?:paraId|textId)="\w*"/g, ""))
+  const at = op === "insert_after" ? own.end : own.start
+  return { splice: { start: at, end: at, text: row }, seen }
 }
 
+const textOf = (paragraphs: readonly Paragraph[]): string =>
+  paragraphs
+    .map(({ text }) => text)
+    .join(" ")
+    .trim()
+
+/** The innermost ones first. */
 export function extentsOfRows(xml: string): Extent[] {
   const rows: Extent[] = []
   const open: number[] = []
@@ -46,32 +96,45 @@ export function extentsOfRows(xml: string): Extent[] {
   return rows
 }
 
-/** What the first edits insert one after the other, when it is one text for each cell. */
-export function textsForRow(cells: number, edits: readonly DocxEditOp[], op: Insertion): string[] | undefined {
-  const first = Number(edits[0]!.paragraph)
-  const texts = edits
-    .slice(0, cells)
-    .flatMap((edit, index) => (Number(edit.paragraph) === first + index ? (edit[op] ?? []) : []))
-  return texts.length === cells ? texts : undefined
+function cellsOf(xml: string, row: Extent): Cell[] {
+  const text = xml.slice(row.start, row.end)
+  const tags = scanTags(text)
+  const cells: Cell[] = []
+  let column = 0
+  for (let at = 0; at < tags.length; at++) {
+    const { name, closing, start, end } = tags[at]!
+    const close = name === "w:tc" && !closing ? findCloseIdx(tags, at, name) : -1
+    if (close < 0) continue
+    const [properties = ""] = /^\s*<w:tcPr>.*?<\/w:tcPr>/s.exec(text.slice(end, tags[close]!.end)) ?? []
+    const merge = /<w:vMerge\b[^>]*>/.exec(properties)?.[0]
+    cells.push({
+      start: row.start + start,
+      end: row.start + tags[close]!.end,
+      head: text.slice(start, end),
+      properties,
+      column,
+      isMerged: !!merge,
+      isCovered: !!merge && !merge.includes('"restart"'),
+    })
+    column += Number(/<w:gridSpan\s+w:val="(\d+)"/.exec(properties)?.[1] ?? 1)
+    at = close
+  }
+  return cells
 }
 
-const HEAD = /^(<w:tr(?:\s[^>]*)?>\s*(?:<w:tblPrEx>.*?<\/w:tblPrEx>\s*)?)(?:<w:trPr\s*\/>|<w:trPr>(.*?)<\/w:trPr>)?/s
+/** The properties of a cell that the one above covers, or that is no part of a merged one. */
+function mergedOrNot(properties: string, isCovered: boolean): string {
+  const own = withoutElements(properties, new Set(["w:vMerge"]))
+  return isCovered
+    ? (own || "<w:tcPr></w:tcPr>").replace(
+        /<w:tcPr>(?:\s*<w:(?:cnfStyle|tcW|gridSpan|hMerge)\b[^>]*\/>)*/,
+        "$&<w:vMerge/>",
+      )
+    : own
+}
+
 const ofModel = new Set([...personal, "w:tblHeader"])
-
-/** A row that looks like `model`. */
-export function buildRow(xml: string, model: Row, texts: readonly string[], revision: Revision): string {
-  const splices = model.paragraphs.map((paragraph, index) => ({
-    start: paragraph.start,
-    end: paragraph.end,
-    text: buildParagraph(modelOf(xml, paragraph), texts[index]!, revision, revision.tracked),
-  }))
-  const added = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
-  const row = withRowProperties(
-    applySplices(xml, splices, model.start, model.end),
-    (all) => withoutElements(all, ofModel) + added,
-  )
-  return row.replace(/^<[^>]*>/, (tag) => tag.replace(/\s\w+:(?:paraId|textId)="\w*"/g, ""))
-}
+const HEAD = /^(<w:tr(?:\s[^>]*)?>\s*(?:<w:tblPrEx>.*?<\/w:tblPrEx>\s*)?)(?:<w:trPr\s*\/>|<w:trPr>(.*?)<\/w:trPr>)?/s
 
 export const withRowProperties = (row: string, change: (properties: string) => string): string =>
   row.replace(HEAD, (_, start: string, properties = "") => {

@@ -83,7 +83,8 @@ export async function refuseUnread(call: Call, path: string): Promise<void> {
   throw mustBeRead(path, wayToRead(path))
 }
 
-async function contentOf(file: FileHandle): Promise<string> {
+/** A hash of all that the file holds. */
+export async function contentOf(file: FileHandle): Promise<string> {
   const hash = createHash("sha256")
   for await (const piece of file.createReadStream({ start: 0, autoClose: false })) hash.update(piece)
   return hash.digest("hex")

@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from "node:fs"
 import { tmpdir } from "node:os"
-import { join } from "node:path"
+import { join, resolve } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
@@ -21,9 +21,13 @@ import { officeTasks } from "../../office/officeTasks.ts"
 import { writeXlsx } from "../../office/workbook/writeXlsx.ts"
 import * as pdfTasks from "../../pdf/pages.ts"
 import type { PdfThread } from "../../pdf/thread.ts"
+import type { WorkerThread } from "../../worker.ts"
 import { setSearchPath } from "../env.ts"
 import { readFile } from "../files.ts"
 import { readPdfWith } from "../pdfRead.ts"
+import { grepWith } from "../search/grep.ts"
+import * as searchTasks from "../search/searchFiles.ts"
+import type { SearchTasks } from "../search/searchWorker.ts"
 import type { TextThread } from "../textThread.ts"
 import type { HostTool } from "../tool.ts"
 import { htmlToMarkdown } from "../web/pageText.ts"
@@ -103,7 +107,7 @@ test("a document becomes Markdown beside it, and what the user has written there
     assert.deepEqual(answer.files, [{ source: "terms.docx", output: "terms.docx.md", chars: 20, text: "# Terms" }])
   }
   assert.equal(read("terms.md"), "My own notes")
-  assert.match(read("terms.docx.md"), /^# Terms\n\nPay in May\.\n\n<!-- converted from terms\.docx, \w+ -->\n$/)
+  assert.match(read("terms.docx.md"), /^# Terms\n\nPay in May\.\n\n<!-- converted from terms\.docx, \w+, \w+ -->\n$/)
 
   // Whoever corrects a text leaves its last line where it is.
   put("terms.docx.md", read("terms.docx.md").replace("May", "June"))
@@ -130,6 +134,37 @@ test("a document from elsewhere is converted into the working folder, each of se
     ["converted/folder/June/plan.md", "converted/folder/May/plan.md"],
   )
   assert.deepEqual(readdirSync(join(elsewhere, "May")), ["plan.html"])
+  rmSync(elsewhere, { recursive: true })
+})
+
+test("who reads a copy hears that its source has been changed since", async () => {
+  const elsewhere = mkdtempSync(join(tmpdir(), "pelmora-elsewhere-"))
+  mkdirSync(join(root, "club"))
+  const workbook = (paid: string) => writeXlsx([{ name: "Members", rows: [["Bauer", paid]] }]).file
+  const grep = grepWith([{ call: callOf(searchTasks) as WorkerThread<SearchTasks>["call"] }])
+  const sources = { "club/members.xlsx": "club/members.md", [join(elsewhere, "list.xlsx")]: "converted/list.md" }
+  for (const [source, copy] of Object.entries(sources)) {
+    const place = resolve(root, source)
+    const read = async () => [await run(readFile, { path: copy }), await run(grep, { pattern: "Bauer", path: copy })]
+    const note = `[${copy} is a text copy of ${source}, which has been changed since. Read it anew with convert_document, path "${source}".]`
+    writeFileSync(place, workbook("owes"))
+    await convert({ path: source })
+    const upToDate = await read()
+    writeFileSync(place, workbook("owes")) // as a copied folder has it
+    assert.deepEqual(await read(), upToDate)
+
+    writeFileSync(place, workbook("has paid"))
+    assert.deepEqual(await read(), [`${note}\n\n${upToDate[0]}`, `${upToDate[1]}\n\n${note}`])
+    await convert({ path: source })
+    assert.include((await read())[1], "has paid")
+    assert.notInclude((await read()).join(), "changed since")
+
+    writeFileSync(place, workbook("owes"))
+    put(copy, readFileSync(join(root, copy), "utf8").replace("has paid", "has paid in cash"))
+    assert.notInclude((await read()).join(), "changed since")
+    rmSync(place)
+    assert.notInclude((await read()).join(), "changed since")
+  }
   rmSync(elsewhere, { recursive: true })
 })
 

@@ -1,6 +1,5 @@
-import { createHash } from "node:crypto"
 import { readdir, stat } from "node:fs/promises"
-import { basename, dirname, extname, join, relative, sep } from "node:path"
+import { basename, dirname, extname, join, relative } from "node:path"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { flag, number, text } from "../../../common/tools/schema.ts"
@@ -8,13 +7,14 @@ import { HiddenText } from "../../credentials/hiddenText.ts"
 import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { programFolders } from "../env.ts"
-import { noteRead, versionOf } from "../knownFiles.ts"
+import { contentOf, noteRead, versionOf } from "../knownFiles.ts"
 import { MAX_OCR_PAGES as MAX_READ_PAGES, type PdfCalls, pdfThread } from "../pdfRead.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
 import { type Converters, documentToMarkdown, isDocument, kindOf, unreadPages } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
 import { isOlderKind, wayToReadOlder } from "./olderKinds.ts"
+import { isCopyOf, shownPath, textCopy } from "./textCopies.ts"
 
 const MAX_DEPTH = 6
 const MAX_FILES = 50
@@ -116,7 +116,7 @@ async function convertFolder(job: Job, path: string, target: string) {
   const files: FileResult[] = []
   const older = found.filter((source) => !isDocument(source))
   for (const source of older.slice(0, MAX_FILES))
-    files.push({ source: shown(folder, source), error: (await wayToReadOlder(shown(folder, source))) ?? "" })
+    files.push({ source: shownPath(folder, source), error: (await wayToReadOlder(shownPath(folder, source))) ?? "" })
   const documents = found.filter(isDocument)
   const placeOf = (source: string) => join(target, relative(path, source))
   // What a call before this one has converted would take the place of the others again.
@@ -127,7 +127,7 @@ async function convertFolder(job: Job, path: string, target: string) {
     try {
       files.push((await convertFile(job, source, await freeOutput(job, source, placeOf(source)))).entry)
     } catch (error) {
-      files.push({ source: shown(folder, source), error: messageOf(error) })
+      files.push({ source: shownPath(folder, source), error: messageOf(error) })
     }
   }
   const [before, left] = [documents.length - waiting.length, Math.max(0, waiting.length - MAX_FILES)]
@@ -141,7 +141,7 @@ async function convertFolder(job: Job, path: string, target: string) {
   ]
   return {
     ok: true,
-    dir: shown(folder, path),
+    dir: shownPath(folder, path),
     converted: files.filter((file) => !("error" in file)).length,
     total: found.length,
     note: notes.filter(Boolean).join(" "),
@@ -177,15 +177,16 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
   const { folder, outputs, converters, pictures } = job
   await using file = await folder.openFile(source)
   const version = await versionOf(file)
+  const content = await contentOf(file)
   const markdown = await documentToMarkdown(source, folder, file, converters)
   await noteRead(job, source, file, version)
   // A text that only its owner may read stays one.
   const mode = ((await file.stat()).mode & 0o066) | 0o600
-  await outputs.writeFile(output, Buffer.from(`${markdown}\n\n${markOf(folder, source, markdown)}\n`), mode)
+  await outputs.writeFile(output, Buffer.from(textCopy(folder, source, output, markdown, content)), mode)
   const unread = kindOf(source) === ".pdf" && unreadPages(markdown)
   const entry = {
-    source: shown(folder, source),
-    output: shown(folder, output),
+    source: shownPath(folder, source),
+    output: shownPath(folder, output),
     chars: markdown.length,
     ...(unread && {
       not_read: `Scanned pages beyond the limit of this call: ${unread}. Read them with read_pdf, ${MAX_READ_PAGES} at a time.`,
@@ -202,21 +203,10 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
       const picture = await converters.pdf.call("drawPage", [file.fd, page, PICTURE_SCALE])
       await beside.writeFile(join(folder.path(target), `page_${String(page).padStart(4, "0")}.png`), picture, mode)
     }
-    return { entry: { ...entry, pages_dir: shown(folder, target), pages }, markdown }
+    return { entry: { ...entry, pages_dir: shownPath(folder, target), pages }, markdown }
   } catch (error) {
     return { entry: { ...entry, pages_error: messageOf(error) }, markdown }
   }
-}
-
-/**
- * The last line of every output: only a file that ends in it may be written over by the next conversion. It tells
- * whether somebody has corrected the text since.
- */
-function markOf(folder: WorkingFolder, source: string, markdown: string): string {
-  // Documents of one name from several folders come to lie in the same one.
-  const origin = insideRoot(folder.root, folder.path(source)) ? "" : folder.path(source)
-  const hash = createHash("sha256").update(markdown).update(origin).digest("hex")
-  return `<!-- converted from ${basename(source)}, ${hash.slice(0, 16)} -->`
 }
 
 /** A name beside `place` that is free, or was this source's before. */
@@ -230,16 +220,8 @@ async function freeOutput(job: Job, source: string, place: string): Promise<stri
 
 async function mayReplace({ folder, outputs }: Job, output: string, source: string): Promise<boolean> {
   try {
-    const text = (await outputs.readFile(output)).toString()
-    const markdown = text.slice(0, Math.max(0, text.lastIndexOf("\n\n<!-- ")))
-    return text === `${markdown}\n\n${markOf(folder, source, markdown)}\n`
+    return isCopyOf(folder, source, (await outputs.readFile(output)).toString())
   } catch (error) {
     return (error as Error).message.startsWith("File not found: ")
   }
-}
-
-/** From the working folder when it lies there. */
-function shown(folder: WorkingFolder, given: string): string {
-  const path = folder.path(given)
-  return insideRoot(folder.root, path) ? relative(folder.root, path).split(sep).join("/") || "." : path
 }

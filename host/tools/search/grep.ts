@@ -6,6 +6,7 @@ import type { Secret } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlace } from "../../files/guards.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
+import { noteOnSource } from "../documents/textCopies.ts"
 import { refuseOtherFiles } from "../refuseOtherFiles.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import {
@@ -85,6 +86,8 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       const shown = windows.flatMap(({ file }, index) =>
         (lines[index] ?? []).map((match) => `${prefix}${file}:${match.line}: ${match.text}`),
       )
+      const sources = await Promise.all(windows.map(({ file }) => noteOnSource(folder, `${prefix}${file}`)))
+      notes.unshift(...sources.filter((note) => note !== undefined))
       if (end < total)
         notes.unshift(`[Showing matches ${first + 1}-${end} of ${total}. Call grep with offset=${end} to see more.]`)
       return [...shown, ...(notes.length ? ["", ...notes] : [])].join("\n")

@@ -33,6 +33,8 @@ export interface Payer {
    * Without it, a provider that is down is not waited for.
    */
   waits?(reason: string | null): void
+  /** Until when a provider that is away is waited for. Without it, no longer than in a chat. */
+  readonly waitsUntil?: number
 }
 
 const brokeOff = "The model's answer broke off."
@@ -48,20 +50,25 @@ export async function complete(
   payer: Payer = { spend() {} },
 ): Promise<Completion> {
   let body = question
+  let retries = 0
+  let waits = 0
   let gatewayDown = false
   const wait = new AnswerWait((reason) => payer.waits?.(reason))
   const ended = AbortSignal.any([signal, wait.signal])
   try {
-    for (let retries = 0; ; retries++) {
+    for (;;) {
       payer.check?.()
       try {
         return await askOnce(models, body, ended, payer, () => wait.heard())
       } catch (thrown) {
         if (ended.aborted) throw thrown
         const error = thrown instanceof Refusal ? new HttpError(thrown.status, thrown.message) : thrown
-        const state = { retries, gatewayDown, hasNextModel: false, isPatient: payer.waits !== undefined }
-        const step = judgeFailure(error, state)
-        if (step.kind !== "retry") throw inUsersWords(thrown)
+        const isPatient = payer.waits !== undefined
+        const { waitsUntil } = payer
+        const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: false, isPatient, waitsUntil, waits })
+        if (step.kind !== "retry" && step.kind !== "wait") throw inUsersWords(thrown)
+        retries = step.kind === "retry" ? retries + 1 : 0
+        if (step.kind === "wait") waits++
         gatewayDown ||= isGatewayDown(error)
         if (isMiswrittenCall(messageOf(error))) {
           const told: ModelMessage = { role: "user", content: writeCallAgain(messageOf(error)) }
@@ -151,7 +158,8 @@ async function askOnce(
     // An answer that was stopped on its way has cost something too, and nobody knows how much.
     if (usage || finishReason || signal.aborted) payer.spend(creditsOf(usage))
   }
-  if (!finishReason) throw new HttpError(500, brokeOff)
+  // Not a failure of the provider's: whoever waits for one that is away would pay for each half again.
+  if (!finishReason) throw new HttpError(408, brokeOff)
   // Half an answer would go on as the whole one: into the next step, or in place of the user's text.
   if (finishReason === "content_filter") refuse(422, "The model provider's content filter cut the answer off.")
   return { text, toolCalls: calls.filter((call) => call?.name), notes, finishReason }

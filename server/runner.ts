@@ -24,6 +24,7 @@ type StepOutcome = { readonly output: string } | { readonly error: Error }
 
 const stopped = "The run was stopped."
 const STORE_AGAIN_MS = 5_000
+const DAY_MS = 24 * 60 * 60_000
 
 /** Carries out the runs of automations: one at a time for each of them, step after step, from where they stand. */
 export class Runner {
@@ -196,6 +197,7 @@ export class Runner {
       signal,
       refusal: () => (isRunning() ? limitRefusal(db, run.automation) : stopped),
       delayed: (reason) => this.#noteDelay(id, reason),
+      waitsUntil: this.#waitsUntil(run),
       progress: (segments, credits, toolCalls) => {
         db.transaction(() => {
           // Paid is paid, whatever has become of the run.
@@ -216,6 +218,13 @@ export class Runner {
     })
   }
 
+  /** A scheduled run waits for its model provider until its next time, or for a day. Beside others somebody sits. */
+  #waitsUntil({ automation, state }: StoredRun): number {
+    if (!state.isScheduled) return 0
+    const untilNextMs = (automationById(this.#place.db, automation)?.next_run_at ?? 0) - this.#place.now()
+    return Date.now() + (untilNextMs > 0 ? Math.min(untilNextMs, DAY_MS) : DAY_MS)
+  }
+
   /** Keeps why the run gets no answer from its model. Nobody who has stopped a run wants to wait for one. */
   #noteDelay(id: string, reason: string | null): void {
     const { db } = this.#place
@@ -234,13 +243,14 @@ export class Runner {
   }
 
   /** A looping automation works on with its own result, until a rule says stop. */
-  async #repeat({ automation: id, progress, state }: StoredRun, signal: AbortSignal): Promise<void> {
+  async #repeat(run: StoredRun, signal: AbortSignal): Promise<void> {
+    const { automation: id, progress, state } = run
     const { db, now } = this.#place
     const automation = automationById(db, id)
     if (!automation?.fields.loop_enabled || progress.iteration >= Number(automation.fields.loop_max_iterations)) return
     let problem: string | null = null
     try {
-      if (!limitRefusal(db, id) && (await this.#isDone(automation, state.previous, signal))) return
+      if (!limitRefusal(db, id) && (await this.#isDone(automation, run, signal))) return
     } catch (error) {
       // After a break the next round is judged instead.
       if (!signal.aborted) problem = `The loop has ended: no model could tell whether to go on. ${messageOf(error)}`
@@ -256,13 +266,13 @@ export class Runner {
     if (problem) saveRun(db, { ...runById(db, next.id)!, progress: finished(next, "failed", this.#at(), problem) })
   }
 
-  async #isDone({ id, fields, paused_at }: Automation, result: string, signal: AbortSignal): Promise<boolean> {
+  async #isDone({ id, fields, paused_at }: Automation, run: StoredRun, signal: AbortSignal): Promise<boolean> {
     const rules = [
       fields.loop_goal && `Goal: ${textOf(fields.loop_goal)}`,
       fields.loop_stop_condition && `Stop condition: ${textOf(fields.loop_stop_condition)}`,
     ].filter(Boolean)
     if (rules.length === 0) return false
-    const question = `${rules.join("\n")}\n\nResult of the last round:\n${result}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
+    const question = `${rules.join("\n")}\n\nResult of the last round:\n${run.state.previous}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
     const body = { model: fields.model, messages: [{ role: "user" as const, content: question }] }
     const { text } = await complete(this.#place.models, body, signal, {
       spend: (credits) => spendCredits(this.#place.db, id, credits ?? 0, this.#place.now()),
@@ -270,6 +280,7 @@ export class Runner {
         const isOff = automationById(this.#place.db, id)?.paused_at !== paused_at
         if (reason && isOff) throw new StepEnded(stopped)
       },
+      waitsUntil: this.#waitsUntil(run),
     })
     return /^\W*yes\b/i.test(text)
   }

@@ -42,6 +42,8 @@ export interface StepPlace {
   readonly refusal: () => string | null
   /** Hears why a model gives no answer, and null when there is no such wait any more. Fails when the step is to end. */
   readonly delayed: (reason: string | null) => void
+  /** Until when a model provider that is away is waited for. */
+  readonly waitsUntil: number
   /** Called after each answer of a model and each tool call. Nobody may know what the answer has cost. */
   readonly progress: (segments: readonly CloudRunSegment[], credits: number | null, toolCalls: number) => void
 }
@@ -143,7 +145,7 @@ class StepWork {
   }
 
   #complete(body: ModelBody): Promise<Completion> {
-    const { models, signal, refusal, progress, delayed } = this.#place
+    const { models, signal, refusal, progress, delayed, waitsUntil } = this.#place
     return complete(models, body, signal, {
       check() {
         const reason = refusal()
@@ -155,6 +157,7 @@ class StepWork {
         else this.#delays.delete(body)
         delayed([...this.#delays.values()][0] ?? null)
       },
+      waitsUntil,
     })
   }
 

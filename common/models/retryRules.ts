@@ -17,6 +17,10 @@ const RETRY_TUNING = {
 
 const HOUR_MS = 60 * 60_000
 
+/** Between the tries of scheduled work while a provider is away. */
+const FIRST_PAUSE_MS = 15_000
+const LONGEST_PAUSE_MS = 5 * 60_000
+
 const TRANSIENT_CODES = new Set([
   "ECONNRESET",
   "ECONNREFUSED",
@@ -63,8 +67,14 @@ const isModelDownError = (error: unknown): boolean =>
 export const isGatewayDown = (error: unknown): boolean =>
   error instanceof HttpError && [502, 503, 504].includes(error.status)
 
+/** Nobody is reached, or who answers can't do anything now. A missing model is not back by itself. */
+const isAway = (error: unknown): boolean =>
+  error instanceof HttpError ? error.status >= 500 && !isModelDownError(error) : /fetch failed/.test(messageOf(error))
+
 type NextStep =
   | { readonly kind: "retry"; readonly delayMs: number; readonly maxAttempts: number }
+  /** The provider is away for longer. After the pause the retries begin anew. */
+  | { readonly kind: "wait"; readonly delayMs: number }
   | { readonly kind: "failOver" }
   | { readonly kind: "fail"; readonly ev: "fatal" | "exhausted" }
 
@@ -75,10 +85,15 @@ interface TurnSoFar {
   readonly hasNextModel: boolean
   /** Whoever waits sees why, and can end it. */
   readonly isPatient: boolean
+  /** Nobody would ask again for scheduled work: until when it waits for a provider that is away. */
+  readonly waitsUntil?: number | undefined
+  /** How often it has waited. */
+  readonly waits: number
 }
 
 /** What to do after a failed attempt. */
-export function judgeFailure(error: unknown, { retries, gatewayDown, hasNextModel, isPatient }: TurnSoFar): NextStep {
+export function judgeFailure(error: unknown, turn: TurnSoFar): NextStep {
+  const { retries, gatewayDown, hasNextModel, isPatient, waitsUntil = 0, waits } = turn
   if (hasNextModel && isModelDownError(error)) return { kind: "failOver" }
   if (!isTransient(error)) return { kind: "fail", ev: "fatal" }
   const isDown = isPatient && (gatewayDown || isGatewayDown(error))
@@ -87,7 +102,10 @@ export function judgeFailure(error: unknown, { retries, gatewayDown, hasNextMode
     const floorMs = isDown ? RETRY_TUNING.gatewayDownFloorMs : 0
     return { kind: "retry", delayMs: Math.max(backoffDelay(retries, error), floorMs), maxAttempts }
   }
-  return hasNextModel && !meetsEveryModel(error) ? { kind: "failOver" } : { kind: "fail", ev: "exhausted" }
+  if (hasNextModel && !meetsEveryModel(error)) return { kind: "failOver" }
+  const leftMs = waitsUntil - Date.now()
+  if (leftMs <= 0 || !isAway(error)) return { kind: "fail", ev: "exhausted" }
+  return { kind: "wait", delayMs: Math.min(FIRST_PAUSE_MS * 2 ** waits, LONGEST_PAUSE_MS, leftMs) }
 }
 
 /** A limit by the minute ends within these waits, however short the first is, and who names its end is waited for. */

@@ -361,6 +361,8 @@ export interface SendOptions {
   readonly context?: readonly ContextItem[]
   /** A routine sends it, and nobody is there to answer a card. */
   readonly unattended?: true
+  /** Until when the answer waits for a model provider that is away. */
+  readonly waitsUntil?: number
 }
 
 export interface QueuedMessage {

@@ -114,6 +114,8 @@ export interface ModelRequest {
   plugins?: readonly Record<string, unknown>[]
   fallbackModels?: readonly string[]
   orgId?: string | null
+  /** For work that nobody waits for: until when a provider that is away is waited for. */
+  waitsUntil?: number
   vrel_skills?: unknown
   vrel_route_hint?: unknown
   vrel_chat_title?: string
@@ -182,6 +184,8 @@ export type EngineEvent =
       readonly model: string
       readonly reason: string
     }
+  /** The provider is away. It is asked again after this pause. */
+  | { readonly type: "away"; readonly delayMs: number }
   | { readonly type: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
   /** What a turn has spent so far on answers that broke off. It is part of the usage of `done`. */
   | { readonly type: "spent"; readonly usage: RawUsage }

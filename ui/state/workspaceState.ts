@@ -93,6 +93,8 @@ export interface WorkspaceState {
   // By chat id.
   /** True while the chat answers. */
   readonly streaming: ById<boolean>
+  /** When a model provider that is away is asked again. */
+  readonly awaited: ById<number>
   readonly queued: ById<readonly QueuedMessage[]>
   readonly drafts: ById<string>
   readonly replyQuotes: ById<string>
@@ -177,6 +179,7 @@ export function firstState(): WorkspaceState {
     settings: defaultSettings,
     ui: defaultUi,
     streaming: {},
+    awaited: {},
     queued: {},
     drafts: {},
     replyQuotes: {},

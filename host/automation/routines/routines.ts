@@ -81,8 +81,11 @@ export function createRoutines(host: SharedHost) {
       // Deleted during the run, and its log with it.
       if (!routine) return {}
       const droppedUsd = log.record(run)
+      // Who still reports on it goes on with it.
+      const isHeard = run.status === "running" && run.id === routine.runningRunId
       // A limit on what a routine may spend counts all of its runs.
-      if (droppedUsd > 0) folder.writeOne({ ...routine, droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd })
+      const dropped = droppedUsd > 0 && { droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd }
+      if (isHeard || dropped) folder.writeOne({ ...routine, ...(isHeard && { runningSince: Date.now() }), ...dropped })
       return {}
     })
   }

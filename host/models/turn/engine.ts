@@ -36,6 +36,7 @@ export async function streamCompletion(
   let { accessToken, apiBase } = request
   let mayRefresh = refreshAccessToken !== undefined
   let gatewayDown = false
+  let waits = 0
   let toolCallCut = false
   let callNote = ""
   let delivered = ""
@@ -120,7 +121,9 @@ export async function streamCompletion(
       continue
     }
 
-    const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: next !== undefined, isPatient: true })
+    const { waitsUntil } = request
+    const hasNextModel = next !== undefined
+    const step = judgeFailure(error, { retries, gatewayDown, hasNextModel, isPatient: true, waitsUntil, waits })
     switch (step.kind) {
       case "retry": {
         const { delayMs, maxAttempts } = step
@@ -133,6 +136,13 @@ export async function streamCompletion(
         apiBase = (await serverAddress?.().catch(() => undefined)) ?? apiBase
         break
       }
+      case "wait":
+        waits++
+        retries = 0
+        onEvent({ type: "away", delayMs: step.delayMs })
+        await wait(step.delayMs, signal)
+        apiBase = (await serverAddress?.().catch(() => undefined)) ?? apiBase
+        break
       case "failOver":
         onEvent({ type: "fallback", from: model, to: next ?? model, reason })
         position++

@@ -527,3 +527,27 @@ test("a clock that was ahead for a while keeps no schedule silent", async () => 
   await nextRuns(at + 3 * 24 * 60 * 60_000)
   assert.deepEqual(await nextRuns(at), ["2026-03-07T15:05:00.000Z", "2026-03-07T17:00:00.000Z"])
 })
+
+test("a scheduled run waits for a provider that is away, and a run on demand doesn't", async () => {
+  const folder = newFolder()
+  const provider = await playProvider(["one"])
+  const keys = { folder, modelKeys: [{ base: provider.base, headers: {}, provider: "mistral" }] } as const
+  const server = await openServer({ ...keys, now: () => Date.parse("2026-03-07T08:59:00Z") })
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const daily = { trigger_kind: "schedule", schedule_type: "daily", at_hour: 9, at_minute: 0, enabled: true }
+  const { id } = await create(client, [step("One", "Go")], { ...daily, timezone: "UTC" })
+  const onDemand = await create(client, [step("One", "Go")], { instruction: "[wf:2]" })
+  await server.close()
+
+  provider.isAway = true
+  const later = await openServer({ ...keys, now: () => Date.parse("2026-03-07T10:00:00Z") })
+  const { client: next } = openDevice(later, kept)
+  await next.login("ada@example.com", password)
+  await reach(next, await start(next, onDemand.id), "failed")
+  const [run] = (await answerOf<{ runs: WorkflowRun[] }>(next.routineRuns(id))).runs
+  const delay = "Waiting for the model provider: Could not reach Mistral. Check your internet connection."
+  assert.deepInclude(await answerOf<CloudRunProgress>(next.runProgress(run!.id)), { status: "running", delay })
+  provider.isAway = false
+  assert.equal((await reach(next, run!.id, "succeeded")).output_text, "Fine.")
+})

@@ -329,6 +329,7 @@ test("a step that the server runs itself gives a provider its signature back too
     writtenBefore: "",
     refusal: () => null,
     delayed() {},
+    waitsUntil: 0,
     progress() {},
   })
   assert.equal(output, "No documents.")

@@ -101,7 +101,11 @@ function RunEntry({ run }: { run: RoutineRun }) {
         )}
       </header>
       {rolled && <p>the conversation filled up — the next run starts a fresh one</p>}
-      {error ? <p className="error">{error}</p> : output && <p className="output">{plainText(output)}</p>}
+      {error ? (
+        <p className={status === "running" ? "output" : "error"}>{error}</p>
+      ) : (
+        output && <p className="output">{plainText(output)}</p>
+      )}
     </li>
   )
 }

@@ -3,8 +3,8 @@ import { NOBODY_ASKED } from "../../state/decisions.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /**
- * True as soon as nothing is being answered in the chat; false when the time is over first. Until then `onChange` is called
- * with each change of the store.
+ * True as soon as nothing is being answered in the chat; false when the time is over first, which begins anew with each
+ * wait for a model provider that is away. Until then `onChange` is called with each change of the store.
  */
 export function waitForChatIdle(chatId: string, limitMs: number, onChange: () => void): Promise<boolean> {
   const isIdle = () => !useAppStore.getState().streaming[chatId]
@@ -15,10 +15,14 @@ export function waitForChatIdle(chatId: string, limitMs: number, onChange: () =>
       stop()
       resolve(isDone)
     }
-    const timer = setTimeout(() => settle(false), limitMs)
-    const stop = useAppStore.subscribe(() => {
+    const start = () => setTimeout(() => settle(false), limitMs)
+    let timer = start()
+    const stop = useAppStore.subscribe(({ awaited }, before) => {
       onChange()
-      if (isIdle()) settle(true)
+      if (isIdle()) return settle(true)
+      if (awaited[chatId] === before.awaited[chatId]) return
+      clearTimeout(timer)
+      timer = start()
     })
   })
 }

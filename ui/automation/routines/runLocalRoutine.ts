@@ -28,6 +28,9 @@ const CHAT_IDLE_TIMEOUT_MS = 60 * 60_000
 const HANDOVER_TIMEOUT_MS = 15 * 60_000
 const STOPPED_TURN_MS = 2_000
 const STORE_AGAIN_MS = 5_000
+const DAY_MS = 24 * 60 * 60_000
+/** Before its next time: what is under way then would take that one's place. */
+const SPARE_MS = 60_000
 
 type Report = (fields: Partial<RoutineRun>) => Promise<void>
 
@@ -94,7 +97,9 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     await report({ status: "failed", endedAt: Date.now(), chatId, iteration, error })
     return { ok: false, ...here }
   }
-  sendMessage(message, chatId, { unattended: true })
+  const waitsUntil =
+    trigger === "manual" ? 0 : Math.min((routine.nextRunAt ?? Infinity) - SPARE_MS, Date.now() + DAY_MS)
+  sendMessage(message, chatId, { unattended: true, waitsUntil })
   const costBefore = costOfChat(chatId)
   await report({ status: "running", chatId, iteration })
   const costSoFar = () => {
@@ -109,7 +114,18 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     if (cost.costUsd > reportedUsd) void report(cost)
     reportedUsd = Math.max(cost.costUsd, reportedUsd)
   }
-  const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS, reportCost)
+  let reportedWait = 0
+  const reportWait = () => {
+    const { [chatId]: until = 0 } = useAppStore.getState().awaited
+    const wait = until > Date.now() ? until : 0
+    if (wait === reportedWait) return
+    reportedWait = wait
+    void report({ status: "running", ...(wait && { error: "Waiting for the model provider." }) })
+  }
+  const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS, () => {
+    reportCost()
+    reportWait()
+  })
   if (!isDone) stopStreaming(chatId)
 
   const reply = lastAssistantReply(chatId)

@@ -13,6 +13,7 @@ export type StreamNotice =
       readonly model: string
       readonly reason: string
     }
+  | { readonly kind: "away"; readonly delayMs: number }
   | { readonly kind: "fallback"; readonly from: string; readonly to: string; readonly reason: string }
   | { readonly kind: "left_out"; readonly notice: string }
   | { readonly kind: "tier"; readonly tier: string; readonly fallback: string | null }
@@ -76,6 +77,8 @@ function noticeOf(event: EngineEvent): StreamNotice | null {
       const { attempt, maxAttempts, delayMs, model, reason } = event
       return { kind: "retry", attempt, maxAttempts, delayMs, model, reason }
     }
+    case "away":
+      return { kind: "away", delayMs: event.delayMs }
     case "fallback":
       return { kind: "fallback", from: event.from, to: event.to, reason: event.reason }
     case "left_out":

@@ -145,6 +145,7 @@ async function answerWithTools(
       root: folder || null,
       meta,
       needsWholeAnswer: turn.unattended,
+      waitsUntil: turn.sentWith?.waitsUntil,
       excludeTools: [...(memoryOn ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
       extraTools,
       gateTool: (call, args) => gate(rows.asRow(call), args),
@@ -185,7 +186,7 @@ function openRun(
       const last = reply.segments().at(-1)?.kind
       if (last === "text" || last === "thinking") reply.append(last, "\n\n")
     },
-    onStreamNotice: createNoticeReporter(reply, model.isStandIn),
+    onStreamNotice: createNoticeReporter(turn.chatId, reply, model.isStandIn),
     onAnomaly: (warning) => reply.append("text", warningLine(warning)),
     onUsage(used, isFirst) {
       usage.add(used, isFirst)

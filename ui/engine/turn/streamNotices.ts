@@ -32,11 +32,15 @@ export function noticeOnlyRetry(notice: StreamNotice): void {
 }
 
 /** Tells the user what happens to the model requests of one run. */
-export function createNoticeReporter(reply: Reply, isStandIn: boolean): (notice: StreamNotice) => void {
+export function createNoticeReporter(chatId: string, reply: Reply, isStandIn: boolean): (notice: StreamNotice) => void {
   return (notice) => {
     switch (notice.kind) {
       case "retry":
         return noticeRetry(notice)
+      case "away": {
+        const until = Date.now() + notice.delayMs
+        return useAppStore.setState(({ awaited }) => ({ awaited: { ...awaited, [chatId]: until } }))
+      }
       case "left_out":
         return warn(notice.notice)
       case "tier":

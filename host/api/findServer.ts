@@ -48,7 +48,7 @@ function portsToTry({ folder, port }: ServerPlace): number[] {
   return last ? [last, ...usual.filter((candidate) => candidate !== last)] : usual
 }
 
-/** Null: a stranger has taken the port meanwhile. */
+/** Null: a stranger has the port. */
 async function start(place: ServerPlace, port: number): Promise<string | null> {
   let deadline = Date.now() + startWithinMs
   let reason = "It did not answer in time."
@@ -64,6 +64,8 @@ async function start(place: ServerPlace, port: number): Promise<string | null> {
     if (port && met === "stranger") return null
     await wait(40)
   }
+  // A connection of another program can hold the port without listening on it.
+  if (port && reason.includes("EADDRINUSE")) return null
   throw new Error(reason)
 }
 

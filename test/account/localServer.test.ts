@@ -1,7 +1,7 @@
 import { createHmac } from "node:crypto"
 import { once } from "node:events"
 import { createServer as createHttpServer } from "node:http"
-import { type AddressInfo, createServer } from "node:net"
+import { type AddressInfo, connect, createServer } from "node:net"
 import { assert, expect, onTestFinished, test, vi } from "vitest"
 import { provenText } from "../../common/records/localServer.ts"
 import { createLocalServer, type LocalServer } from "../../host/api/localServer.ts"
@@ -67,6 +67,20 @@ test("a newer application replaces the server, and the older one goes on with it
   assert.deepInclude(await greeting(older), { version: "2" })
   assert.deepInclude(await greeting(newer), { version: "2" })
   assert.equal(newer.base, `http://127.0.0.1:${port}`)
+})
+
+test("a port that another program's connection goes out from is passed over", async () => {
+  const elsewhere = createServer().listen(0, "127.0.0.1")
+  onTestFinished(() => void elsewhere.close())
+  await once(elsewhere, "listening")
+  const connection = connect((elsewhere.address() as AddressInfo).port, "127.0.0.1")
+  onTestFinished(() => void connection.destroy())
+  await once(connection, "connect")
+
+  const server = openApplication(newFolder(), connection.localPort!)
+  await server.ready
+  assert.isNull(server.failure)
+  assert.include(await capabilities(server), { sso: false })
 })
 
 type Stranger = (asked: { folder: string; port: number; url: string }) => Promise<unknown>

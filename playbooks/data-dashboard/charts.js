@@ -1,9 +1,10 @@
-// Charts for a page that stands alone: drawChart(place, { type, labels, series, format }).
+// Charts for a page that stands alone: drawChart(place, { type, labels, series, format, colors }).
 //
 //   type    "bar" (one row a label), "line" (a course over the labels) or "ring" (shares of a whole)
 //   labels  texts, in the order in which they are drawn
 //   series  [{ name, values }], with one value a label; null where there is none
-//   format  turns a value into text
+//   format  turns a value into text; for the marks of an axis its second argument is true
+//   colors  numbers by which the lines, or the parts of a ring, keep their colours; with them a single line has a legend
 //
 // Colours and fonts come from the page: --ink, --soft, --line, --accent. The chart follows the width of its place.
 ;(() => {
@@ -28,6 +29,17 @@
     if (!redraw.has(place)) widths.observe(place)
     redraw.set(place, draw)
     draw()
+  }
+
+  /** One for each number, and no two alike while there are enough. Without a number, -1, it is grey. */
+  function colorsOf(numbers) {
+    const colors = []
+    const inOrder = [...numbers.entries()].sort((one, other) => one[1] - other[1])
+    for (const [index, number] of inOrder) {
+      const wanted = [...COLORS.slice(number % COLORS.length), ...COLORS]
+      colors[index] = wanted.find((color) => !colors.includes(color)) ?? wanted[0]
+    }
+    return colors
   }
 
   function bar({ labels, series: [{ values }], format }, width) {
@@ -58,7 +70,7 @@
     return [svg]
   }
 
-  function line({ labels, series, format }, width) {
+  function line({ labels, series, format, colors }, width) {
     const height = 260
     // Half of the last label stands beside the last point.
     const beside = Math.max(...labels.map((label) => label.length)) * 3.8
@@ -74,14 +86,20 @@
     )
     for (const tick of ticks) {
       add(svg, "line", { x1: left, x2: width - right, y1: y(tick), y2: y(tick), stroke: "var(--line, #ddd)" })
-      add(svg, "text", { x: left - 10, y: y(tick), "text-anchor": "end", "dominant-baseline": "central" }, format(tick))
+      add(
+        svg,
+        "text",
+        { x: left - 10, y: y(tick), "text-anchor": "end", "dominant-baseline": "central" },
+        format(tick, true),
+      )
     }
     const step = Math.ceil(labels.length / Math.max(2, Math.floor((width - left) / 74)))
     labels.forEach((label, i) => {
       if (i % step === 0) add(svg, "text", { x: x(i), y: height - 8, "text-anchor": "middle" }, label)
     })
+    const lineColors = colorsOf(colors ?? [...series.keys()])
     series.forEach(({ name, values }, index) => {
-      const color = COLORS[index % COLORS.length]
+      const color = lineColors[index]
       const points = values.flatMap((value, i) => (value === null ? [] : [[x(i), y(value), i]]))
       // Where there is no value, the line has a gap.
       const path = points
@@ -93,10 +111,10 @@
         add(dot, "title", {}, `${labels[i]}${series.length > 1 ? `, ${name}` : ""}: ${format(values[i])}`)
       }
     })
-    return series.length > 1 ? [svg, legend(series.map(({ name }) => ({ name })))] : [svg]
+    return series.length > 1 || colors ? [svg, legend(series, lineColors)] : [svg]
   }
 
-  function ring({ labels, series: [{ values }], format }, width) {
+  function ring({ labels, series: [{ values }], format, colors }, width) {
     const total = values.reduce((sum, value) => sum + Math.max(0, value ?? 0), 0) || 1
     const size = Math.min(220, width)
     const radius = size / 2 - 18
@@ -106,6 +124,7 @@
       size,
       labels.map((label, i) => `${label}: ${format(values[i])}`),
     )
+    const partColors = colorsOf(colors ?? [...labels.keys()])
     let before = 0
     values.forEach((value, i) => {
       const share = Math.max(0, value ?? 0) / total
@@ -114,7 +133,7 @@
         cy: size / 2,
         r: radius,
         fill: "none",
-        stroke: COLORS[i % COLORS.length],
+        stroke: partColors[i],
         "stroke-width": 30,
         "stroke-dasharray": `${Math.max(0, share * length - 2)} ${length}`,
         "stroke-dashoffset": -before * length,
@@ -126,7 +145,13 @@
     const shares = values.map((value) =>
       value < 0 ? `(${format(value)}, not in the ring)` : `${Math.round(((value ?? 0) / total) * 100)} %`,
     )
-    return [svg, legend(labels.map((name, i) => ({ name, value: shares[i] })))]
+    return [
+      svg,
+      legend(
+        labels.map((name, i) => ({ name, value: shares[i] })),
+        partColors,
+      ),
+    ]
   }
 
   // ---- parts ----
@@ -148,12 +173,12 @@
     return element
   }
 
-  function legend(entries) {
+  function legend(entries, colors) {
     const list = document.createElement("ul")
     list.className = "legend"
     entries.forEach(({ name, value = "" }, i) => {
       const mark = document.createElement("i")
-      mark.style.background = COLORS[i % COLORS.length]
+      mark.style.background = colors[i]
       const item = document.createElement("li")
       item.append(mark, `${name} ${value}`.trim())
       list.append(item)

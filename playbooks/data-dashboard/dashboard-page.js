@@ -24,18 +24,21 @@
       while (decimals <= MOST_DECIMALS && Number((value ?? 0).toFixed(decimals)) !== (value ?? 0)) decimals++
     return decimals
   }
-  /** Writes what is calculated from a column in the way of its values. */
+  /** Writes what is calculated from a column in the way of its values. The marks of an axis are round already. */
   const format = (unit, name, calc, shortFrom = 10000) => {
     const { form, decimals } = (calc !== "count" && calc !== "distinct" && columnOf[name]) || {}
     const isPercent = form === "percent"
-    const fine =
-      decimals > 2 && decimals <= MOST_DECIMALS && !isPercent ? { maximumFractionDigits: decimals } : someDecimals
+    const digits = Math.max(2, decimals)
+    const own = decimals > 0 &&
+      decimals <= MOST_DECIMALS &&
+      !isPercent && { ...someDecimals, minimumFractionDigits: digits, maximumFractionDigits: digits }
     const after = isPercent && unit === "%" ? "" : unit || ({ hours: "h", minutes: "min" }[form] ?? "")
-    return (value) => {
+    return (value, isOnAxis) => {
       if (value === null || value === undefined) return "–"
       const size = Math.abs(value) * (isPercent ? 100 : 1)
       const short = { notation: "compact", maximumSignificantDigits: 3 }
-      const options = size >= shortFrom ? short : size < 100 ? fine : { maximumFractionDigits: 0 }
+      const rounded = size < 100 ? someDecimals : { maximumFractionDigits: 0 }
+      const options = size >= shortFrom ? short : (!isOnAxis && own) || rounded
       const text = new Intl.NumberFormat(undefined, isPercent ? { ...options, style: "percent" } : options).format(
         value,
       )
@@ -131,7 +134,16 @@
     return isCounted ? Array.from({ length: last - first + 1 }, (_, i) => String(first + i)) : keys
   }
 
-  function chartOf({ type = "bar", x, by, y, calc, split, top, unit }, list) {
+  const everyRow = Array.from({ length: rows }, (_, row) => row)
+  const byFrequency = (one, other) => other[1].length - one[1].length
+  /** The lines or parts of a chart, in the order in which they get their colours. */
+  const partsOf = ({ type, x, by, y, calc, split }) => {
+    if (type === "line") return !split ? [] : [...groupsOf(everyRow, split)].sort(byFrequency).map(([name]) => name)
+    const sizes = [...groupsOf(everyRow, x, by)].map(([name, group]) => [name, calculate(group, y, calc)])
+    return sizes.sort((one, other) => other[1] - one[1]).map(([name]) => name)
+  }
+
+  function chartOf({ type = "bar", x, by, y, calc, split, top, unit }, list, order) {
     const groups = groupsOf(list, x, by)
     const notes = []
     if (type === "line" && groups.has(NONE)) {
@@ -169,20 +181,25 @@
       labels = labels.slice(0, most)
     }
     const chart = { type, labels, format: format(unit, y, calc), notes }
-    if (type !== "line" || !split) return { ...chart, series: [{ name: y || "Rows", values: labels.map(valueAt) }] }
-    const parts = [...groupsOf(list, split)].sort((a, b) => b[1].length - a[1].length)
+    const colorsFor = (names) => names.map((name) => order.indexOf(name))
+    if (type !== "line" || !split) {
+      const series = [{ name: y || "Rows", values: labels.map(valueAt) }]
+      return { ...chart, series, ...(type === "ring" && { colors: colorsFor(labels) }) }
+    }
+    const parts = [...groupsOf(list, split)].sort(byFrequency)
     if (parts.length > 6) notes.push(`The 6 most frequent of ${parts.length.toLocaleString()}.`)
     const series = parts.slice(0, 6).map(([name, part]) => {
       const own = groupsOf(part, x, by)
       return { name, values: labels.map((label) => calculate(own.get(label) ?? [], y, calc)) }
     })
-    return { ...chart, series }
+    return { ...chart, series, colors: colorsFor(series.map(({ name }) => name)) }
   }
 
   // ---- the page ----
   const figures = make("dl", { className: "figures" })
   const charts = (spec.charts || []).map((chart) => ({
     chart,
+    order: partsOf(chart),
     place: make("div"),
     note: make("p", { className: "soft" }),
   }))
@@ -223,7 +240,7 @@
   }
 
   function show() {
-    const list = Array.from({ length: rows }, (_, row) => row).filter(fits)
+    const list = everyRow.filter(fits)
     figures.replaceChildren(
       ...(spec.figures || []).map(({ label, column, calc, unit }) =>
         make(
@@ -234,8 +251,8 @@
         ),
       ),
     )
-    for (const { chart, place, note } of charts) {
-      const drawn = chartOf(chart, list)
+    for (const { chart, order, place, note } of charts) {
+      const drawn = chartOf(chart, list, order)
       drawChart(place, drawn)
       note.textContent = drawn.notes.join(" ")
     }

@@ -52,12 +52,14 @@ export function officeToolsWith(
   const editDocx = hostTool({
     name: "edit_docx",
     takesKeyReferences: true,
-    description: `Edit a Word file in place, keeping its formatting. Pass track_changes when someone must review. ${CHECK}`,
+    description: `Edit a Word file in place, keeping its formatting. Pass track_changes when someone must review. To translate or rewrite a paragraph, first replace its bold words, links and words with a footnote one by one (convert_document shows them), then the text around them, so that they stay what they are. ${CHECK}`,
     parameters: {
       "path*": text(),
       "edits*": list(
         record({
-          find: text("The wording to replace, as it stands in one paragraph, a header or a footer."),
+          find: text(
+            "The words that change and no more, since all of them show as changed; as they stand in one paragraph, a header or a footer. With `paragraph` where they stand more than once.",
+          ),
           replace: textOrEmpty('What stands there afterwards; "" deletes it.'),
           all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),

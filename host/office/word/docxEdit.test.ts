@@ -475,6 +475,21 @@ test("a link follows its words when they are an address, and is named when it ca
   assert.deepEqual(editDocx(document, [{ ...edit, replace: "our office" }]).notes, notes)
 })
 
+test("a translated paragraph keeps its links and bold words when they are replaced first, and else they are named", () => {
+  const relations = `<Relationships>${relation("r1", "https://a.org")}</Relationships>`
+  const body = `<w:p>${run("See ")}${link("r1", run("us"))}${run(" now", BOLD)}</w:p>`
+  const document = wordFile(body, { [RELATIONS]: relations })
+  const whole = (find: string) => ({ find, replace: "Siehe uns jetzt" })
+  const { notes } = editDocx(document, [whole("See us now")])
+  assert.include(notes[0], 'does not: "now" (bold). ')
+  assert.include(notes[1], 'edits[0]: the link on "us" to https://a.org is gone with these words. ')
+  const words = [{ find: "us", replace: "uns" }, { find: "now", replace: "jetzt" }, whole("See uns jetzt")]
+  const translated = editDocx(document, words)
+  assert.deepEqual(translated.notes, [])
+  const after = `<w:p>${kept("Siehe ")}${link("r1", kept("uns"))}${kept(" jetzt", BOLD)}</w:p>`
+  assert.equal(bodyOf(translated.document), after)
+})
+
 test("a title that Word takes from the file's properties is changed there too", () => {
   const CORE = "docProps/core.xml"
   const binding = '<w:dataBinding w:xpath="/ns1:coreProperties[1]/ns0:title[1]" w:storeItemID="{6C3C}"/>'

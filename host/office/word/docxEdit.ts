@@ -313,7 +313,7 @@ function replaceWording(draft: Draft, places: readonly Place[], edit: DocxEditOp
   if (matches.length > 1 && !all) {
     const shown = matches.slice(0, 6).map(({ place }) => place.index)
     throw new Error(
-      `${label}: \`find\` matches ${matches.length} places (paragraphs ${shown.join(", ")}${matches.length > 6 ? ", …" : ""}). Add \`paragraph\` to target one, extend \`find\` with surrounding words to make it unique, or pass \`all: true\` to change every occurrence.`,
+      `${label}: \`find\` matches ${matches.length} places (paragraphs ${shown.join(", ")}${matches.length > 6 ? ", …" : ""}). Add \`paragraph\` to target one, or pass \`all: true\` to change every occurrence. Extend \`find\` with surrounding words only when it stands twice in that paragraph.`,
     )
   }
 
@@ -358,7 +358,7 @@ function replaceMatches(
   part: string,
   { label, revision, texts, note }: Editing,
 ): Draft {
-  const around = { texts, part, tracked: revision.tracked, note }
+  const around = { texts, part, tracked: revision.tracked, isDeletion: !replace.trim(), note }
   let edited = draft
   // From the last to the first, so that the places before a replacement hold and no new text is searched.
   for (const { place, range } of matches.toReversed()) {

@@ -16,6 +16,8 @@ const looksIn = (rPr: string): string[] =>
     /^(?:0|false|off|none|auto|baseline)$/.test(value) || !Object.hasOwn(names, element) ? "" : names[element] || value,
   ).filter(Boolean)
 
+export const KEPT_BY = "Such words stay what they are when they are replaced alone first, and then the text around them"
+
 /** Names the words of a replaced text that looked otherwise than the new one does. "" when there were none. */
 export function lostLooks(old: readonly (readonly [rPr: string, text: string])[], rPr: string): string {
   const own = new Set(looksIn(rPr))
@@ -25,5 +27,5 @@ export function lostLooks(old: readonly (readonly [rPr: string, text: string])[]
   })
   return lost.length === 0
     ? ""
-    : `these words stood out from their text, and what replaces them does not: ${lost.join(", ")}. Tell the user, or set it again with a script`
+    : `these words stood out from their text, and what replaces them does not: ${lost.join(", ")}. Tell the user, or set it again with a script. ${KEPT_BY}`
 }

@@ -7,7 +7,7 @@ import { type Revision, revisionTag } from "./revisions.ts"
 import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
 import { scanTags, type Tag } from "./tags.ts"
-import type { Unit } from "./units.ts"
+import { isLink, type Unit } from "./units.ts"
 import type { TextRange } from "./wording.ts"
 
 const SPANS_GAP =
@@ -123,7 +123,9 @@ function planChange(
   const looksOf = (all: readonly Stretch[]) =>
     all.map(({ text, segments }) => [runs[segments[0]!.runIdx]?.rPr ?? "", text] as const)
   const looks = looksOfMost(looksOf(home))
-  const lost = replacement.trim() && lostLooks(looksOf(stretches), looks)
+  // Of a link that goes its address is told.
+  const others = stretches.filter((one) => home.includes(one) || !unitsAround(one, units).some(isLink))
+  const lost = replacement.trim() && lostLooks(looksOf(others), looks)
   if (lost) note(lost)
   const things = stretches.map((one) => one.things)
   for (const moved of movedThings(things, stretches.indexOf(home[0]!), replacement)) note(moved)
@@ -156,11 +158,12 @@ function planChange(
   })
 }
 
+const unitsAround = ({ segments: [first] }: Stretch, units: readonly Unit[]): readonly Unit[] =>
+  units.filter(({ innerStart, innerEnd }) => innerStart <= first!.elStart && first!.elEnd <= innerEnd)
+
 /** Where the new text may stand: in a link, a field or a control only when all of the old text does. */
 function homeOf(stretches: readonly Stretch[], units: readonly Unit[]): readonly Stretch[] {
-  const depthOf = ({ segments: [first] }: Stretch) =>
-    units.filter(({ innerStart, innerEnd }) => innerStart <= first!.elStart && first!.elEnd <= innerEnd).length
-  const depths = stretches.map(depthOf)
+  const depths = stretches.map((one) => unitsAround(one, units).length)
   const lowest = Math.min(...depths)
   return stretches.filter((_, index) => depths[index] === lowest)
 }

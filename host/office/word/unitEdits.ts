@@ -1,6 +1,7 @@
 import { xmlEncode } from "../xml.ts"
 import { withoutElements } from "./elements.ts"
 import { followedTarget, isAddressLink, linkTargets } from "./links.ts"
+import { KEPT_BY } from "./lostLooks.ts"
 import type { PackageTexts } from "./package.ts"
 import type { Paragraph, Run } from "./paragraphs.ts"
 import { writeProperty } from "./properties.ts"
@@ -13,6 +14,8 @@ export interface Surroundings {
   /** The part that is edited. */
   readonly part: string
   readonly tracked: boolean
+  /** Nothing stands in the place of the old words. */
+  readonly isDeletion: boolean
   readonly note: (text: string) => void
 }
 
@@ -58,18 +61,21 @@ function endField(xml: string, { code, marks }: Unit, before: string, text: stri
 
 function followLink({ code, start }: Unit, before: string, text: string, around: Surroundings): Splice[] {
   const id = /\sr:id="([^"]*)"/.exec(code)?.[1]
-  if (!id) return []
   const links = linkTargets(around.texts, around.part)
-  const followed = leadTo(links.targetOf(id), before, text, around)
-  if (!followed) return []
+  const followed = leadTo(id ? links.targetOf(id) : "a place in the document", before, text, around)
+  if (!id || !followed) return []
   return [{ start, end: start + code.length, text: code.replace(`r:id="${id}"`, `r:id="${links.add(id, followed)}"`) }]
 }
 
 /** The new target of a link. The old one stays for whoever may reject the change, and where the words don't tell a new one. */
-function leadTo(target: string, before: string, text: string, { tracked, note }: Surroundings): string | undefined {
+function leadTo(target: string, before: string, text: string, around: Surroundings): string | undefined {
+  const { tracked, isDeletion, note } = around
+  if (!text.trim()) {
+    if (!isDeletion) note(`the link on "${before}" to ${target} is gone with these words. ${KEPT_BY}`)
+    return undefined
+  }
   const followed = tracked ? undefined : followedTarget(target, before, text)
-  if (!followed && text.trim() && isAddressLink(target, before, text))
-    note(`the link on "${text}" still leads to ${target}`)
+  if (!followed && isAddressLink(target, before, text)) note(`the link on "${text}" still leads to ${target}`)
   return followed
 }
 

@@ -18,6 +18,8 @@ export interface Unit extends Extent {
   readonly marks: readonly Extent[]
 }
 
+export const isLink = ({ kind, code }: Unit): boolean => kind === "link" || /^\s*HYPERLINK\s/i.test(code)
+
 type OpenUnit = { -readonly [Field in keyof Unit]: Unit[Field] } & { marks: Extent[] }
 
 const kinds: Readonly<Record<string, Unit["kind"]>> = {

@@ -27,7 +27,8 @@ import { MAX_CODE_CHARS, reactPage } from "./reactPage.ts"
 import { createSavedFiles, type SavedFiles } from "./savedFiles.ts"
 import { createLibraryStore, type LibraryStore } from "./store.ts"
 import { registerTemplates } from "./templates.ts"
-import { exportDocument, importDocuments } from "./transfer.ts"
+import { toBin } from "./toBin.ts"
+import { exportDocument, exportName, importDocuments } from "./transfer.ts"
 import { registerVideos, type Videos } from "./video/index.ts"
 
 export interface Library {
@@ -84,7 +85,7 @@ export function register(host: Host): void {
 
   registerDocuments(host, store, libThumbs)
   host.handle("library.delete", async (id) => {
-    await store.delete(id)
+    await store.delete(id, (file, entry) => toBin(file, exportName(entry), host.shell.paths.home()))
     await Promise.all([libThumbs.remove(id), savedFiles.drop(id), videos.projects.deleteProject(id)])
     return true
   })

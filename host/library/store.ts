@@ -39,7 +39,8 @@ export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"
   saveDocumentToLibrary(document: SavedDocument): Promise<LibraryEntry>
   /** Gives a document the content of a file. Throws when the document is gone, and makes no new one. */
   replaceDocument(id: string, srcPath: string): Promise<LibraryEntry>
-  delete(id: string): Promise<void>
+  /** `discard` does away with the file, which is erased otherwise. */
+  delete(id: string, discard?: (file: string, entry: LibraryEntry) => Promise<void>): Promise<void>
   versions(id: string): Promise<LibraryVersion[]>
   /**
    * Whether the file is a document whose content of now becomes a restore point when it is replaced. For whoever changes
@@ -158,10 +159,11 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
         return update(entry, { srcPath })
       }),
 
-    delete: (id) =>
+    delete: (id, discard = (file) => rm(file, { force: true })) =>
       inDocument(id, async () => {
-        const file = catalogue.fileOf(catalogue.find(id))
-        if (file) await rm(file, { force: true }).catch(() => {}) // the entry goes all the same
+        const entry = catalogue.find(id)
+        const file = catalogue.fileOf(entry)
+        if (entry && file) await discard(file, entry).catch(() => {}) // the entry goes all the same
         await libVersions.removeAll(id)
         change((entries) => entries.filter((entry) => entry.id !== id))
       }),

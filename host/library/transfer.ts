@@ -43,7 +43,8 @@ export async function exportDocument(store: LibraryStore, dialogs: Dialogs, id: 
   }
 }
 
-function exportName({ title, file }: Pick<LibraryEntry, "title" | "file">): string {
+/** What a document's file is called outside the Library. */
+export function exportName({ title, file }: Pick<LibraryEntry, "title" | "file">): string {
   const extension = extname(file)
   const name = (title || basename(file, extension)).replace(/[\\/:*?"<>|]+/g, "_").trim() || "document"
   return name.toLowerCase().endsWith(extension.toLowerCase()) ? name : name + extension

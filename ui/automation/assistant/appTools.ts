@@ -95,7 +95,7 @@ export const manageLibrary: AssistantTool = {
     const titles = found.map(({ title }) => title)
     const question = {
       title: "Delete Library documents",
-      text: `Permanently delete ${count} from the Library: ${quoted(titles)}. The file leaves the disk.`,
+      text: `Permanently delete ${count} from the Library: ${quoted(titles)}.`,
       confirmLabel: `Delete ${count}`,
       danger: true,
     }

@@ -10,7 +10,9 @@ export interface ToolInvocation {
 }
 
 export type ArtifactCheck =
-  { readonly ok: true; readonly skipped?: true } | { readonly ok: false; readonly error: string }
+  /** `missing`: names that the code uses and its libraries lack, each as a sentence. */
+  | { readonly ok: true; readonly skipped?: true; readonly missing?: readonly string[] }
+  | { readonly ok: false; readonly error: string }
 
 export const tools = {
   toolSchemas: request<() => readonly ToolSchema[]>(),

@@ -3,6 +3,7 @@
  * import; code and data lie in the page or, where the application's host is missing, come as a message.
  */
 import type { ComponentType, ReactNode } from "react"
+import { COMPILING, LIBRARY_GLOBALS, missingNames } from "../../common/documents/componentModule.ts"
 
 interface ReactArtifactPayload {
   readonly code: string
@@ -11,21 +12,11 @@ interface ReactArtifactPayload {
 
 declare const React: typeof import("react")
 declare const ReactDOM: typeof import("react-dom/client")
-declare const Recharts: unknown
-declare const Motion: unknown
-declare const LucideReact: unknown
-declare const PropTypes: unknown
 declare const Babel: { transform(code: string, options: object): { readonly code: string } }
 
-const libraries: Readonly<Record<string, unknown>> = {
-  react: React,
-  "react-dom": ReactDOM,
-  "react-dom/client": ReactDOM,
-  "prop-types": PropTypes,
-  recharts: Recharts,
-  "lucide-react": LucideReact,
-  "framer-motion": Motion,
-}
+const libraries: Readonly<Record<string, unknown>> = Object.fromEntries(
+  Object.entries(LIBRARY_GLOBALS).map(([name, held]) => [name, Reflect.get(window, held)]),
+)
 
 const root = document.getElementById("root") as HTMLElement
 const errorSurface = document.getElementById("pmr-error") as HTMLElement
@@ -68,29 +59,14 @@ function run({ code, data }: ReactArtifactPayload): void {
 }
 
 function componentOf(code: string): unknown {
-  const compiled = Babel.transform(code, {
-    sourceType: "module",
-    presets: [
-      ["react", { runtime: "classic" }],
-      ["typescript", { isTSX: true, allExtensions: true }],
-    ],
-    plugins: ["transform-modules-commonjs"],
-  }).code
-  checkNames(compiled)
+  const compiled = Babel.transform(code, COMPILING).code
+  // A missing component would only show once it is drawn, and React does not tell its name.
+  const [missing] = missingNames(compiled, (name) => requireLibrary(name) as object)
+  if (missing) throw new Error(`${missing}.`)
   const exported: { default?: unknown } = {}
   new Function("require", "module", "exports", compiled)(requireLibrary, { exports: exported }, exported)
   if (!exported.default) throw new Error("The module has no default export.")
   return exported.default
-}
-
-/** A missing component would only show once it is drawn, and React does not tell its name. */
-function checkNames(compiled: string): void {
-  for (const [, alias, library = ""] of compiled.matchAll(/^var (_\w+) = (?:\w+\()?require\("([^"]+)"\)/gm)) {
-    const members = requireLibrary(library) as object
-    for (const [, name = ""] of compiled.matchAll(new RegExp(`\\b${alias}\\.(\\w+)`, "g"))) {
-      if (name !== "default" && !(name in members)) throw new Error(`"${library}" has no "${name}".`)
-    }
-  }
 }
 
 function requireLibrary(name: string): unknown {

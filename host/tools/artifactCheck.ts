@@ -1,6 +1,7 @@
 import type { ArtifactCheck } from "../../common/bridge/tools.ts"
 import { messageOf } from "../../common/failure.ts"
 import { artifactBabel } from "../library/check/babel.ts"
+import { missingFrom } from "../library/check/componentLibraries.ts"
 
 const MAX_MESSAGE_LENGTH = 700
 const asRuntime = { sourceType: "module", plugins: ["jsx", "typescript"] } as const
@@ -11,8 +12,9 @@ export function checkArtifact(source: string): ArtifactCheck {
   if (!babel) return { ok: true, skipped: true }
   try {
     babel.parse(source, asRuntime)
-    return { ok: true }
   } catch (error) {
     return { ok: false, error: messageOf(error).slice(0, MAX_MESSAGE_LENGTH) }
   }
+  const missing = missingFrom(source, babel)
+  return { ok: true, ...(missing.length > 0 && { missing }) }
 }

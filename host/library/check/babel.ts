@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs"
 import { createContext, runInContext } from "node:vm"
+import { COMPILING } from "../../../common/documents/componentModule.ts"
 import { recordOf } from "../../../common/json.ts"
 import { shippedFile } from "../../shippedFile.ts"
 
@@ -12,6 +13,8 @@ interface ParseOptions {
 export interface ScriptParser {
   /** Throws what is wrong with the code, with the place as "(line:column)". It never runs the code. */
   parse(code: string, options: ParseOptions): void
+  /** As the frame of a component does it. This takes several times as long as to parse. */
+  compile(code: string): string
 }
 
 let parser: ScriptParser | false | undefined
@@ -30,9 +33,9 @@ function load(): ScriptParser | false {
     // The library finds nothing of the host in there.
     const context = createContext(Object.create(null))
     runInContext(readFileSync(shippedFile("react-runtime/vendor/babel.min.js"), "utf8"), context)
-    // Its `transform` would walk through the whole tree as well, which takes several times as long.
-    const { parse } = recordOf(runInContext("Babel.packages.parser", context))
-    if (typeof parse !== "function") return false
+    const { transform, packages } = recordOf(runInContext("Babel", context))
+    const { parse } = recordOf(recordOf(packages).parser)
+    if (typeof parse !== "function" || typeof transform !== "function") return false
     return {
       parse(code, options) {
         try {
@@ -41,6 +44,7 @@ function load(): ScriptParser | false {
           throw new Error(withPlace(error, code))
         }
       },
+      compile: (code) => String(recordOf(transform(code, COMPILING)).code),
     }
   } catch {
     return false

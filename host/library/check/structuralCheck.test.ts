@@ -82,6 +82,14 @@ test("an artifact is parsed as the runtime does, and never run", () => {
   assert.deepEqual(checkArtifact("export default () => <p>{process.exit()}</p>"), { ok: true })
   const typed = "type P = { a: string }\nexport default function App({ a }: P) { return <p>{useState<P>(a as P)}</p> }"
   assert.deepEqual(checkArtifact(typed), { ok: true })
+  const icons = `import { Beer, BeerMug, Cart, type LucideIcon } from "lucide-react"
+    import { ReactNode } from "react"
+    import { motion } from "framer-motion"
+    import { Bar, PieChart as Pie } from "recharts"
+    const icon: LucideIcon = Beer, child: ReactNode = <motion.b><Bar /><Pie /></motion.b>`
+  assert.deepEqual(checkArtifact(`${icons}\nexport default () => child`), { ok: true })
+  const missing = ['"lucide-react" has no "BeerMug"']
+  assert.deepEqual(checkArtifact(`${icons}\nexport default () => <BeerMug />`), { ok: true, missing })
   const wrong = checkArtifact("export default function App() {\n  return <p>\n}")
   assert.isFalse(wrong.ok)
   assert.match((wrong as { error: string }).error, /\(\d+:\d+\)/)

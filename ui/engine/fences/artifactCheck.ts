@@ -37,6 +37,7 @@ export async function checkReactArtifact(source: string): Promise<ArtifactCheckR
     ?.artifactCheck?.(source)
     .catch(() => undefined)
   if (parsed && !parsed.ok && parsed.error) errors.push(`syntax error: ${parsed.error}`)
+  if (parsed?.ok && parsed.missing) errors.push(...parsed.missing)
   const hostFoundItSound = parsed?.ok === true && !parsed.skipped
   const unbalanced = hostFoundItSound ? null : checkBracketBalance(source)
   if (unbalanced) errors.push(unbalanced)

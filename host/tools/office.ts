@@ -1,6 +1,7 @@
 import type { FileHandle } from "node:fs/promises"
 import { messageOf } from "../../common/failure.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
+import { PAGED_RESULT_CHARS } from "../../common/tools/result.ts"
 import { either, flag, list, number, record, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { withoutSecrets } from "../credentials/hiddenText.ts"
 import { requireExt } from "../files/guards.ts"
@@ -39,7 +40,8 @@ export function officeToolsWith(
       if (!isTemplate(path)) requireExt(folder.path(path), ".docx", "read_docx")
       await using file = await folder.openFile(path, WORD)
       const version = await versionOf(file)
-      const text = await thread.call("readDocx", [file.fd, { offset, limit, secrets: secrets() }], limitFor(path))
+      const room = context.meta.forScript ? undefined : PAGED_RESULT_CHARS
+      const text = await thread.call("readDocx", [file.fd, { offset, limit, room, secrets: secrets() }], limitFor(path))
       const rows = text.split("\n")
       const [first = 0, last = 0, total = 1] =
         /^\[Showing paragraphs (\d+)-(\d+) of (\d+)/.exec(rows.at(-1)!)?.slice(1).map(Number) ?? []

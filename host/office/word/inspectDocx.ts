@@ -1,4 +1,5 @@
 import type { DocumentCheck } from "../../../common/records/tools.ts"
+import { UNSPACED } from "../../pdf/text/foldText.ts"
 import { openPackage, PackageTexts } from "./package.ts"
 import { parsePart } from "./paragraphs.ts"
 
@@ -7,7 +8,7 @@ export function inspectDocx(document: Uint8Array): DocumentCheck {
   const pack = openPackage(document)
   const { entries, xml } = pack
   const { paragraphs, tableCount, insCount, delCount, commentRefs } = parsePart(xml)
-  const words = paragraphs.reduce((count, { text }) => count + (text.match(/\S+/g)?.length ?? 0), 0)
+  const words = paragraphs.reduce((count, { text }) => count + countWords(text), 0)
   const warnings = [
     ...(words === 0 ? ["the document has no text — it is empty"] : []),
     ...(new PackageTexts(pack).isTemplate
@@ -27,3 +28,12 @@ export function inspectDocx(document: Uint8Array): DocumentCheck {
     ...(warnings.length > 0 && { warnings }),
   }
 }
+
+const segmenter = new Intl.Segmenter(undefined, { granularity: "word" })
+
+/** What stands between blanks is a word, and where a script has none, what its language calls one. */
+const countWords = (text: string): number =>
+  (text.match(/\S+/g) ?? []).reduce((count, piece) => {
+    const words = UNSPACED.test(piece) ? [...segmenter.segment(piece)].filter(({ isWordLike }) => isWordLike).length : 1
+    return count + Math.max(1, words)
+  }, 0)

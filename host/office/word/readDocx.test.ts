@@ -26,6 +26,18 @@ test("a document is shown by paragraphs, with their numbers and what they are", 
   assert.include(extractText(agreement), "Header of the agreement")
 })
 
+test("a page of long paragraphs ends where there is no more room, and names the next one", () => {
+  const paragraph = `<w:p><w:r><w:t>${"Long. ".repeat(300)}</w:t></w:r></w:p>`
+  const document = writeZip([pack("word/document.xml", Buffer.from(`<w:body>${paragraph.repeat(99)}</w:body>`))])
+  const page = readDocx(document, { room: 100_000 })
+  assert.match(
+    page,
+    /\n53\tLong[^\n]*\n\n\[Showing paragraphs 0-53 of 99. Call read_docx again with offset=54 for the rest.\]$/,
+  )
+  assert.isBelow(page.length, 100_000)
+  assert.include(readDocx(document), "\n98\tLong")
+})
+
 test("only what is empty is called so", () => {
   const paragraphs = [
     "<w:p/>",
@@ -123,6 +135,9 @@ test.each([
 test("the check tells what is in the file", () => {
   const facts = { complete: true, paragraphs: 14, words: 53, tables: 1, tracked_revisions: 2, comments: 1, parts: 23 }
   assert.deepEqual(inspectDocx(agreement), facts)
+  const fileOf = (text: string) =>
+    writeZip([pack("word/document.xml", Buffer.from(`<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`))])
+  assert.equal(inspectDocx(fileOf("家賃は上昇した。 See no. 2, state-of-the-art")).words, 8)
   const empty = writeZip([pack("word/document.xml", Buffer.from("<w:body><w:p/></w:body>"))])
   assert.deepInclude(inspectDocx(empty), { complete: false, warnings: ["the document has no text — it is empty"] })
 })

@@ -10,28 +10,34 @@ import { markedWords } from "./seenMarks.ts"
 
 const READ_DEFAULT = 400
 const READ_MAX_LINE = 2000
+/** Characters before each row, and those above and below all of them. */
+const FOR_NUMBER = 10
+const FOR_FACTS = 1000
 
 export interface DocxView {
   /** The first paragraph to show. */
   readonly offset?: number | undefined
   /** How many. */
   readonly limit?: number | undefined
+  /** How many characters there is room for. The page ends before. */
+  readonly room?: number | undefined
   /** What may not be shown. */
   readonly secrets?: readonly Secret[]
 }
 
 /** The body as text, a line for each paragraph, which begins with the number that edits take. */
-export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: DocxView = {}): string {
+export function readDocx(
+  document: Uint8Array,
+  { offset, limit, room = Infinity, secrets = [] }: DocxView = {},
+): string {
   const pack = openPackage(document)
   const texts = new PackageTexts(pack)
   const part = parsePart(pack.xml)
   const { paragraphs } = part
   const total = paragraphs.length
   const start = Math.max(0, Math.floor(Number(offset) || 0))
-  const end = Math.min(start + Math.max(1, Math.floor(Number(limit) || READ_DEFAULT)), total)
+  const most = Math.min(start + Math.max(1, Math.floor(Number(limit) || READ_DEFAULT)), total)
 
-  const shown = paragraphs.slice(start, end)
-  const width = String(shown.at(-1)?.index ?? 0).length
   const head = [
     `Word document: ${factsOf(part, texts)}`,
     "The number at the start of each line is that paragraph's index — pass it to edit_docx as `paragraph`.",
@@ -40,18 +46,37 @@ export function readDocx(document: Uint8Array, { offset, limit, secrets = [] }: 
   const numbers = numbersOf(texts, pack.xml, paragraphs)
   const text = new HiddenText(paragraphs.map((paragraph) => paragraph.text).join("\n"), withinLines(secrets))
   let place = paragraphs.slice(0, start).reduce((length, paragraph) => length + paragraph.text.length + 1, 0)
-  const rows = shown.map((paragraph) => {
+  const rows = paragraphs.slice(start, most).map((paragraph) => {
     const from = place
     const beginning = text.slice(place, place + Math.min(paragraph.text.length, READ_MAX_LINE))
     place += paragraph.text.length + 1
     const marked = markedWords(paragraph, (first, last) => (first < last ? text.slice(from + first, from + last) : ""))
     const seen = [...formulasIn(pack.xml.slice(paragraph.start, paragraph.end)), ...marked].join(" … ")
-    return `${String(paragraph.index).padStart(width)}\t${rowOf(paragraph, numbers[paragraph.index], beginning, seen)}`
+    return rowOf(paragraph, numbers[paragraph.index], beginning, seen)
   })
   const beside = readBesideBody(texts, pack.xml, paragraphs)
-    .filter(({ paragraph = 0 }) => start <= paragraph && paragraph < end)
-    .map((one) => new HiddenText(besideRow(one), secrets).slice(0, READ_MAX_LINE))
-  return [...head, ...rows, ...(beside.length > 0 ? ["", ...beside] : []), ...footer(start, end, total)].join("\n")
+    .filter(({ paragraph = 0 }) => start <= paragraph && paragraph < most)
+    .map((one) => ({ at: one.paragraph ?? 0, row: new HiddenText(besideRow(one), secrets).slice(0, READ_MAX_LINE) }))
+  const lengths = rows.map((row) => row.length + FOR_NUMBER)
+  for (const { at, row } of beside) lengths[at - start]! += row.length + 1
+  const end = start + countWithin(room - FOR_FACTS, lengths)
+  const width = String(Math.max(0, end - 1)).length
+  return [
+    ...head,
+    ...rows.slice(0, end - start).map((row, index) => `${String(start + index).padStart(width)}\t${row}`),
+    ...(beside.length > 0 ? ["", ...beside.filter(({ at }) => at < end).map(({ row }) => row)] : []),
+    ...footer(start, end, total),
+  ].join("\n")
+}
+
+/** How many of them fit, but at least the first one. */
+function countWithin(room: number, lengths: readonly number[]): number {
+  let left = room
+  const cut = lengths.findIndex((length) => {
+    left -= length
+    return left < 0
+  })
+  return cut < 0 ? lengths.length : Math.max(1, cut)
 }
 
 function besideRow({ label, text, paragraph, about }: BesideBody): string {

@@ -32,3 +32,17 @@ export const formulaText = (text: string): string =>
     .replace(/"[^"]*"|'[^']*'|(?<![\w.])([A-Z][A-Z0-9.]*)(?=\()/gi, (found, name?: string) =>
       name ? storedName(name) : found,
     )
+
+const NUMBER =
+  /^=[-+]?(?:SUM|SUMIFS?|SUMPRODUCT|PRODUCT|AVERAGE|AVERAGEIFS?|COUNT|COUNTA|COUNTIFS?|MIN|MAX|ROUND|ROUNDUP|ROUNDDOWN|SUBTOTAL|ABS|INT)$/i
+
+/** Whether a formula surely has a number as its result: it calculates, or is one of the functions for that. */
+export function givesNumber(text: string): boolean {
+  if (!isFormula(text)) return false
+  let outermost = text.replace(/"[^"]*"|'[^']*'/g, "")
+  for (let before = ""; before !== outermost; ) {
+    before = outermost
+    outermost = outermost.replace(/\([^()]*\)/g, "")
+  }
+  return NUMBER.test(outermost.trim()) || (/.[-+*/^]/.test(outermost.slice(1)) && !/[&<>=]/.test(outermost.slice(1)))
+}

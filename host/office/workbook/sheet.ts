@@ -2,7 +2,7 @@ import { isRecord } from "../../../common/json.ts"
 import { isMostlyRightToLeft } from "../../../common/textDirection.ts"
 import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
 import { dateSerial } from "./dateSerial.ts"
-import { formulaText, isFormula } from "./formula.ts"
+import { formulaText, givesNumber, isFormula } from "./formula.ts"
 import { OFFICE_RELATIONSHIPS, part } from "./part.ts"
 import { BODY_STYLE, DATE_ONLY_FMT, HEADER_STYLE } from "./styles.ts"
 
@@ -111,11 +111,17 @@ export function sheetXml(sheet: SheetSpec, styleFor: ReadonlyMap<string, number>
 export const rowsOf = ({ rows }: SheetSpec): readonly (readonly unknown[])[] =>
   Array.isArray(rows) ? rows.map((row) => (Array.isArray(row) ? row : [])) : []
 
+/** As much as "999,999.99 €". */
+const AMOUNT_WIDTH = 12
+
+const widthOf = (value: unknown): number =>
+  typeof value === "string" && givesNumber(value) ? AMOUNT_WIDTH : cellText(value).length
+
 /** Wide enough for the longest text, within bounds, so that no label is cut. */
 function columnWidths(rows: readonly (readonly unknown[])[], columns: readonly ColumnSpec[], count: number): number[] {
   const longest = new Array<number>(count).fill(0)
   for (const row of rows)
-    for (const [column, value] of row.entries()) longest[column] = Math.max(longest[column]!, cellText(value).length)
+    for (const [column, value] of row.entries()) longest[column] = Math.max(longest[column]!, widthOf(value))
   return longest.map((length, column) => {
     const given = columns[column]?.width
     return typeof given === "number" && given > 0 ? given : Math.min(60, Math.max(8, length + 2))

@@ -43,6 +43,16 @@ test("formulas follow a sheet whose name can't stay", () => {
   assert.include(xml, `<f>SUM('Köln Bonn'!A2:A3)+Data!A1+'Ann''s'!B2&amp;"'Köln/Bonn'!"</f>`)
 })
 
+test.each([
+  ["=SUM(B2:B13)", 14],
+  ['=SUMIF(A2:A9,"Rent - office",B2:B9)', 14],
+  ["=ROUND(SUM('My Costs'!B2:B13)/12,2)*1.19", 14],
+  ["=B2", 8],
+  ['=VLOOKUP(A2,People!A2:C99,2)&", "&B2', 38],
+])("a formula that gives a number is as wide as one: %s", (formula, width) => {
+  assert.include(sheetOf({ rows: [["Sum"], [formula]] }), `width="${width.toFixed(2)}"`)
+})
+
 test("a sheet has a header that stays in view, filters, and columns as wide as their texts", () => {
   const xml = sheetOf({
     rows: [

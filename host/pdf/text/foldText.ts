@@ -30,7 +30,8 @@ export function foldText(text: string): FoldedText {
 }
 
 /** Scripts without blanks between words, which go on in the next line anywhere. */
-const UNSPACED = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]/u
+export const UNSPACED =
+  /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]/u
 
 function isWithinWord(text: string, space: number): boolean {
   if (!(text[space - 1]! > "\u0dff") || !UNSPACED.test(text[space - 1]!)) return false

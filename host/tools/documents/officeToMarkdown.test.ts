@@ -2,6 +2,7 @@ import { assert, test } from "vitest"
 import { pack, writeZip } from "../../office/zip.ts"
 import { slidesToMarkdown } from "./slidesToMarkdown.ts"
 import { wordToMarkdown } from "./wordToMarkdown.ts"
+import { workbookToMarkdown } from "./workbookToMarkdown.ts"
 
 const base = "http://schemas.openxmlformats.org"
 const packageOf = (parts: Readonly<Record<string, string>>) =>
@@ -25,6 +26,22 @@ test("tables of a presentation keep their columns, and raised and crossed-out wo
     slidesToMarkdown(slides, "a.pptx"),
     "## Slide 1\n\n10<sup>3</sup> on ~~Monday~~ now\n\n| Drug | 1 mg | 5 mg |\n| --- | --- | --- |\n| A |  | 74.9 |\n\nEnd",
   )
+})
+
+test("a workbook shows amounts without the digits of a calculation, and days of the week as days", () => {
+  const relations = ["worksheet", "styles"]
+    .map((kind) => relation(kind, `${kind}.xml`).replace('Id="a"', `Id="${kind}"`))
+    .join("")
+    .replaceAll(/<\/?Relationships[^>]*>/g, "")
+  const workbook = packageOf({
+    "xl/workbook.xml": '<workbook><sheets><sheet name="May" r:id="worksheet"/></sheets></workbook>',
+    "xl/_rels/workbook.xml.rels": `<Relationships>${relations}</Relationships>`,
+    "xl/styles.xml":
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]aaaa"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></styleSheet>',
+    "xl/worksheet.xml":
+      '<worksheet><row r="1"><c r="A1"><v>89.90000000000001</v></c><c r="B1"><v>0.1234567891</v></c><c r="C1" s="1"><v>46338</v></c></row></worksheet>',
+  })
+  assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 |")
 })
 
 test("the text of a Word file has its equations, and below it what stands beside the text", async () => {

@@ -65,7 +65,9 @@ function shownValue(type: string, value: string, style: number, { words, isDate,
   if (type === "s") return words[Number(value)] ?? ""
   if (type === "b") return value === "1" ? "TRUE" : "FALSE"
   const isNumber = value !== "" && (type === "" || type === "n")
-  if (!isNumber || !isDate[style]) return value
+  if (!isNumber) return value
+  // Programs save what they have calculated with more digits than are right, and no sheet shows them.
+  if (!isDate[style]) return /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
   const date = new Date(Math.round((Number(value) - firstDay) * 86_400) * 1000)
   if (Number.isNaN(date.getTime())) return value
   const [day, time] = date.toISOString().split(/[T.]/) as [string, string]
@@ -81,7 +83,7 @@ function dateStyles(styles: string): boolean[] {
     elementsOf(styles, "numFmt").map(({ tag }) => [
       Number(attribute(tag, "numFmtId")),
       // What stands in quotes or brackets are words, colours and lengths of time.
-      /[ymdhs]/i.test(attribute(tag, "formatCode").replace(/"[^"]*"|\[[^\]]*\]+(?::[mhs]+)*|\\.|General/gi, "")),
+      /[ymdhs]|a{3}/i.test(attribute(tag, "formatCode").replace(/"[^"]*"|\[[^\]]*\]+(?::[mhs]+)*|\\.|General/gi, "")),
     ]),
   )
   return elementsOf(elementsOf(styles, "cellXfs")[0]?.content ?? "", "xf").map(({ tag }) => {

@@ -35,7 +35,7 @@ async function readDocument(id: string, meta: ToolMeta): Promise<JsonRecord> {
 export const cloudList = hostTool({
   anywhere: true,
   name: "cloud_list",
-  description: "List the user's cloud documents.",
+  description: "List the user's cloud documents, and those that others share with them.",
   parameters: {},
   async run(_args, { meta }) {
     const { documents } = recordOf(await server().listAutomationDocs())

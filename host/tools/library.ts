@@ -43,7 +43,7 @@ export const saveDashboard = hostTool({
 
 export const listLibrary = hostTool({
   name: "list_library",
-  description: "List the user's Library.",
+  description: "List the user's Library on this computer. cloud_list has what is in the cloud.",
   parameters: {},
   anywhere: true,
   // Only the words: by the path, a document is opened.

@@ -1,13 +1,14 @@
 import type { HostResult } from "../../common/records/account.ts"
-import type { DocumentApp } from "../../common/records/apps.ts"
 import { type ArgumentsOf, choice, flag, list, number, text } from "../../common/tools/schema.ts"
-import { callServer, ServerCallError } from "../account/callServer.ts"
+import { callServer, isGone } from "../account/callServer.ts"
+import { quietly } from "../state/quietly.ts"
 import { schemaTool, toolFamily } from "./schemaTool.ts"
 
 /** What the tools need of the Library and its copies on the server. */
 export interface AppSpaceContext {
+  /** The newest first. */
   readonly library: readonly { readonly id: string; readonly title: string }[]
-  /** The id of its cloud copy, read anew each time: an upload makes one. */
+  /** The cloud document that it is one with, read anew each time: an upload makes one. It may be gone by now. */
   cloudCopyOf(documentId: string): string | undefined
   upload(documentId: string): Promise<HostResult>
   reload(): Promise<unknown>
@@ -16,7 +17,7 @@ export interface AppSpaceContext {
 const DEFAULT_RECORDS = 100
 const MAX_RECORDS = 500
 
-const document = text("The Library document, by id or title.")
+const document = text("The document of the Library or the cloud, by id or title.")
 
 const setUp = schemaTool({
   name: "set_up_app_space",
@@ -28,15 +29,14 @@ const setUp = schemaTool({
     connectors: list(text(), "Ids of the connected apps that it acts in."),
   },
   async run(args, context: AppSpaceContext) {
-    const documentId = documentNamed(args.document, context)
-    const app = await callServer("appProvision", {
-      document_id: context.cloudCopyOf(documentId) ?? (await upload(documentId, context)),
-      collections: args.collections ?? [],
-      connectors: args.connectors ?? [],
-    })
+    const { collections = [], connectors = [] } = args
+    const provision = (document_id: string) => callServer("appProvision", { document_id, collections, connectors })
+    const { id, cloudId, others } = await documentNamed(args.document, context)
+    const known = cloudId && (await provision(cloudId).catch(nullWhenGone))
+    const app = known || (await provision(await upload(id, context)))
     const note =
       'Tell the user: open it in the Library, or close it there and open it again, and press "Interact" above it. Until then a press in it only asks what should change.'
-    return { app_id: app.id, collections: app.collections, connectors: app.connectors, note }
+    return { app_id: app.id, collections: app.collections, connectors: app.connectors, note, ...others }
   },
 })
 
@@ -51,11 +51,12 @@ const readData = schemaTool({
     offset: number("How many records to skip."),
   },
   async run({ document, collection, key, limit = DEFAULT_RECORDS, offset = 0 }, context: AppSpaceContext) {
-    const app = await appOf(document, context)
-    if (!collection) return { collections: app.collections, connectors: app.connectors }
-    if (key) return { record: await callServer("appGetRecord", app.id, collection, key) }
+    const { app, others } = await appOf(document, context)
+    if (!collection) return { collections: app.collections, connectors: app.connectors, ...others }
+    if (key) return { record: await callServer("appGetRecord", app.id, collection, key), ...others }
     const count = Math.min(MAX_RECORDS, Math.max(1, Math.round(limit)))
-    return { ...(await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset)))) }
+    const records = await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset)))
+    return { ...records, ...others }
   },
 })
 
@@ -76,10 +77,10 @@ const schedule = schemaTool({
     "Let a document's server side work on a schedule, or stop it. A run is one paid model request, without a spending cap, that reads the document's records and writes records: it cannot send anything, act in an app or reach the web. Only when the user asked for it.",
   parameters: scheduleParameters,
   async run(args, context: AppSpaceContext) {
-    const app = await appOf(args.document, context)
+    const { app, others } = await appOf(args.document, context)
     if (args.off) {
       await callServer("appClearHandler", app.id)
-      return { scheduled: false }
+      return { scheduled: false, ...others }
     }
     const { instructions, schedule_type } = args
     if (!instructions || !schedule_type)
@@ -94,7 +95,7 @@ const schedule = schemaTool({
     })
     const note =
       "A run only writes records. No screen shows the schedule: tell the user that it goes on until they ask you to stop it or delete the document."
-    return { scheduled: true, note }
+    return { scheduled: true, note, ...others }
   },
 })
 
@@ -112,12 +113,33 @@ function timesOf(args: ArgumentsOf<typeof scheduleParameters>) {
   return { ...time, weekdays: args.weekdays?.length ? args.weekdays : [0] }
 }
 
-function documentNamed(wanted: string, { library }: AppSpaceContext): string {
+interface NamedDocument {
+  readonly id: string
+  readonly cloudId: string | undefined
+  /** For the answer: which other documents could have been meant. */
+  readonly others: { readonly same_title?: string }
+}
+
+async function documentNamed(wanted: string, { library, cloudCopyOf }: AppSpaceContext): Promise<NamedDocument> {
+  const [local, ...alike] = called(wanted, library)
+  if (local) return { id: local.id, cloudId: cloudCopyOf(local.id), others: othersOf(local, alike) }
+  // What others share lies here only once it was opened.
+  const [cloud, ...alikeThere] = called(wanted, (await quietly(callServer("listAutomationDocs")))?.documents ?? [])
+  if (!cloud) throw new Error(`No Library document matches "${wanted}".`)
+  return { id: cloud.id, cloudId: cloud.id, others: othersOf(cloud, alikeThere) }
+}
+
+/** The one with the id, or all with the title. */
+function called<Item extends { readonly id: string; readonly title: string }>(wanted: string, items: readonly Item[]) {
   const name = wanted.trim().toLowerCase()
-  const found =
-    library.find(({ id }) => id.toLowerCase() === name) ?? library.find(({ title }) => title.toLowerCase() === name)
-  if (!found) throw new Error(`No Library document matches "${wanted}".`)
-  return found.id
+  const known = items.filter(({ id }) => id.toLowerCase() === name)
+  return known.length > 0 ? known : items.filter(({ title }) => title.toLowerCase() === name)
+}
+
+function othersOf({ id }: { readonly id: string }, alike: readonly { readonly id: string }[]): NamedDocument["others"] {
+  if (alike.length === 0) return {}
+  const ids = alike.map((other) => other.id).join(", ")
+  return { same_title: `This is the newest document of that title, ${id}. There is also ${ids}.` }
 }
 
 async function upload(documentId: string, context: AppSpaceContext): Promise<string> {
@@ -129,14 +151,15 @@ async function upload(documentId: string, context: AppSpaceContext): Promise<str
   return copy
 }
 
-async function appOf(wanted: string, context: AppSpaceContext): Promise<DocumentApp> {
-  const copy = context.cloudCopyOf(documentNamed(wanted, context))
-  const app =
-    copy &&
-    (await callServer("appForDoc", copy).catch((error) => {
-      if (error instanceof ServerCallError && error.status === 404) return null
-      throw error
-    }))
-  if (!app) throw new Error("This document has no app space yet. Call set_up_app_space first.")
-  return app
+async function appOf(wanted: string, context: AppSpaceContext) {
+  const { cloudId, others } = await documentNamed(wanted, context)
+  const app = cloudId && (await callServer("appForDoc", cloudId).catch(nullWhenGone))
+  if (app) return { app, others }
+  const { same_title = "" } = others
+  throw new Error(`This document has no app space yet. Call set_up_app_space first. ${same_title}`.trim())
+}
+
+function nullWhenGone(error: unknown): null {
+  if (isGone(error)) return null
+  throw error
 }

@@ -3,6 +3,8 @@ import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
 import { getBridge } from "../../bridge.ts"
+import { wayToShared } from "../../engine/documents/libraryFiles.ts"
+import { fetchNewest } from "../../state/cloud/cloudMirrors.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, type AssistantToolContext, textIn } from "./assistantTool.ts"
@@ -22,12 +24,13 @@ export const readLibrary: AssistantTool = {
       full: flag("Return the complete raw file (HTML markup included, no length trimming). Default false."),
     },
   ),
-  run(args, context) {
+  async run(args, context) {
     const library = useAppStore.getState().library.toSorted((a, b) => b.createdAt - a.createdAt)
     const wanted = textIn(args, "doc")
     if (!wanted) return listDocuments(library, context)
     const entry = resolveLibraryDocRef({ library }, wanted)
     if (!entry) throw new Error(whyNotFound(library, wanted))
+    await fetchNewest(useAppStore.getState, entry.id)
     // These are read by the tools that understand them.
     if (entry.kind === "pdf" || entry.kind === "docx" || entry.kind === "video") return namePath(entry, context)
     return readDocument(entry, args.full === true, context)
@@ -46,6 +49,7 @@ function listDocuments(library: readonly LibraryEntry[], { pushCard }: Assistant
       bytes,
       created: localIsoTime(createdAt).slice(0, 10),
       source_chat: sourceChatId ? chats[sourceChatId]?.title : undefined,
+      shared: wayToShared({ id, kind }),
     })),
     note:
       library.length > 0
@@ -88,7 +92,7 @@ async function readDocument(
   const { content, notes } = full ? { content: raw, notes: [] } : readableContent(raw, kind)
   const note = notes.join(" ") || undefined
   pushCard({ type: "library", docIds: [id], readDocId: id, ...(note && { note }) })
-  return { id, title, kind, chars: raw.length, note, content }
+  return { id, title, kind, chars: raw.length, note, shared: wayToShared({ id, kind }), content }
 }
 
 function readableContent(raw: string, kind: LibraryEntry["kind"]) {

@@ -9,7 +9,7 @@ import { getBridge } from "../../bridge.ts"
 import { noteCommandLog } from "../../tools/commandLogs.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
 import { normalizeImageAttachment } from "../attachments/pictures.ts"
-import { withCloudCopyNote } from "../documents/cloudCopyNote.ts"
+import { openLibraryFiles, withCloudFacts } from "../documents/libraryFiles.ts"
 import { runScript } from "../script/runScript.ts"
 import { RUN_TOOLS_SCHEMA } from "../script/runToolsTool.ts"
 import type { AgentLoopCallbacks, AgentLoopOptions, TracedCall } from "./agentLoop.ts"
@@ -83,11 +83,14 @@ export function createToolRunner(
     }
     const invokeTool = getBridge()?.invokeTool
     if (!invokeTool) throw new Error("Not running in the desktop app.")
+    const chatId = options.meta?.chatId
+    await openLibraryFiles(name, args, chatId)
     const answer = await invokeTool(name, args, options.root, { ...options.meta, ...(parent && { forScript: true }) })
     const result = answer.images ? { ...answer, images: await Promise.all(answer.images.map(asSeen)) } : answer
     media.fromHost(args, result)
-    noteCommandLog(name, args, result, options.meta?.chatId)
-    return { ok: result.ok, text: withCloudCopyNote(name, toolResultText(result)), images: result.images }
+    noteCommandLog(name, args, result, chatId)
+    const text = toolResultText(result)
+    return { ok: result.ok, text: result.ok ? withCloudFacts(name, args, text, chatId) : text, images: result.images }
   }
 
   function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {

@@ -1,4 +1,4 @@
-import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
+import { cloudIdOf } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageToolContext } from "../tools/pageTool.ts"
 import type { EngineRun } from "./engineRun.ts"
@@ -15,10 +15,7 @@ export function toolContext(run: EngineRun): PageToolContext {
     teams: state.orgs.filter(({ suspended }) => !suspended),
     artifacts: () => useAppStore.getState().chats[chatId]?.artifacts ?? [],
     library: state.library,
-    cloudCopyOf(documentId) {
-      const { cloudDocs, ui } = useAppStore.getState()
-      return cloudCopies(cloudDocs, ui.cloudMirrors).get(documentId)?.id
-    },
+    cloudCopyOf: (documentId) => cloudIdOf(documentId, useAppStore.getState()),
     upload: state.uploadLibraryDocToCloud,
     reload: state.loadCloudDocs,
     run,

@@ -3,21 +3,14 @@ import { keysNamedIn } from "../../../common/keyReferences.ts"
 import type { DocumentApp } from "../../../common/records/apps.ts"
 import { callServer, hasServerApi, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
-import { cloudCopies } from "../../state/cloud/cloudMirrors.ts"
+import { cloudIdOf } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { DocumentKeys } from "./documentKeys.ts"
 
 /** Null: the document has none, or the server could not be asked. */
 export async function appForLocalDoc(docId: string): Promise<DocumentApp | null> {
-  const cloudId = cloudIdForLocalDoc(docId)
+  const cloudId = cloudIdOf(docId, useAppStore.getState())
   return cloudId ? callServer("appForDoc", cloudId).catch(() => null) : null
-}
-
-export function cloudIdForLocalDoc(docId: string): string | undefined {
-  const { cloudDocs, library, ui } = useAppStore.getState()
-  const copy = cloudCopies(cloudDocs, ui.cloudMirrors).get(docId)
-  const mirrored = Object.keys(ui.cloudMirrors).find((id) => ui.cloudMirrors[id] === docId)
-  return copy?.id ?? mirrored ?? library.find(({ id }) => id === docId)?.cloudId
 }
 
 /**

@@ -1,16 +1,16 @@
 import type { CollabPerson } from "../../../common/records/account.ts"
 import { getBridge } from "../../bridge.ts"
 import { listDocShares, listDocVersions } from "../../collab/calls.ts"
+import { cloudIdOf } from "../../state/cloud/cloudMirrors.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
-import { cloudIdForLocalDoc } from "./docAppOperation.ts"
 
 /** Who else has written a document or may change it, in a sentence or two; "" when it is the reader's alone. */
 export async function othersInDocument(id: string): Promise<string> {
   // The page hears of a new text before it hears where that has come from.
   const documents = (await quietly(getBridge()?.library?.list?.())) ?? useAppStore.getState().library
   const document = documents.find((one) => one.id === id)
-  const cloudId = cloudIdForLocalDoc(id)
+  const cloudId = cloudIdOf(id, useAppStore.getState())
   const sentences = [
     cloudId && (await othersInCloudDocument(cloudId)),
     document?.cloudId &&

@@ -7,7 +7,15 @@ import { callServer, hasServerApi, trackEvent } from "../../account/callServer.t
 import { getBridge } from "../../bridge.ts"
 import { changeChat, withFields } from "../changes.ts"
 import { setCloudMark } from "../cloud/cloudMarks.ts"
-import { addMirror, cloudCopies, exchangeMirror, fitsKind, mirrorCopy, mirrorOf } from "../cloud/cloudMirrors.ts"
+import {
+  addMirror,
+  cloudCopies,
+  exchangeMirror,
+  fitsKind,
+  isOfOthers,
+  mirrorCopy,
+  mirrorOf,
+} from "../cloud/cloudMirrors.ts"
 import { pullDocuments } from "../cloud/cloudPull.ts"
 import { inCloudTurn, noteExchanged } from "../cloud/exchangeText.ts"
 import { loadCloudNotes } from "../cloud/noteDocuments.ts"
@@ -68,9 +76,11 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
 
   async ensureCloudMirror(document) {
     const known = () => mirrorOf(document, get().ui.cloudMirrors, get().library)
-    const note = (mirrorId: string, isHidden = false) => {
+    const note = (mirrorId: string) => {
       const { cloudMirrors, mirrorOnlyDocIds } = get().ui
       if (cloudMirrors[document.id] === mirrorId) return mirrorId
+      // Another account at this computer may have published it from here.
+      const isHidden = document.my_role !== "owner" && document.local_id !== mirrorId
       get().patchUI({
         cloudMirrors: { ...cloudMirrors, [document.id]: mirrorId },
         mirrorOnlyDocIds: isHidden ? [...mirrorOnlyDocIds, mirrorId] : mirrorOnlyDocIds,
@@ -85,7 +95,7 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
       const whole = await callServer("collabGetDoc", document.id)
       const saved = await addMirror(get, { ...document, content: whole?.content ?? "" })
       await get().loadLibrary()
-      return note(saved, document.my_role !== "owner")
+      return note(saved)
     })
   },
 
@@ -95,6 +105,10 @@ export const cloudDocumentActions: Slice<CloudDocumentActions> = (set, get) => (
     if (!entry) return { ok: false, error: "Document not found." }
     if (entry.kind === "video") {
       const error = "Videos can’t be shared through the cloud Library yet — use the download button to get the .mp4."
+      return { ok: false, error }
+    }
+    if (isOfOthers(docId, get().ui)) {
+      const error = `“${entry.title}” is in the cloud already. It belongs to somebody else, who shares it.`
       return { ok: false, error }
     }
     try {

@@ -1,6 +1,7 @@
 import type { UiState } from "../../../common/records/settings.ts"
 import type { NavTab } from "../../../common/records/workspace.ts"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
+import { cloudIdOf, isOfOthers } from "../cloud/cloudMirrors.ts"
 import type { Slice } from "../slice.ts"
 
 export interface NavigationActions {
@@ -42,7 +43,12 @@ export const navigationActions: Slice<NavigationActions> = (set, get) => {
     openModelSettings: () => openSettings("connect", { pendingConnectionsTab: "models" }),
     openTeamSettings: () => openSettings("organization"),
     openFriendSettings: () => openSettings("friends"),
-    openLibraryDoc: (docId) => set(({ ui }) => ({ nav: "library", ui: { ...ui, pendingLibraryDocId: docId } })),
+    openLibraryDoc: (docId) =>
+      set((state) => {
+        // What others share is opened in the cloud, never by the file that mirrors it here.
+        const shared = isOfOthers(docId, state.ui) && cloudIdOf(docId, state)
+        return { nav: "library", ui: { ...state.ui, pendingLibraryDocId: shared || docId } }
+      }),
     openArtifact: (artifactId) =>
       get().patchUI({
         ...(artifactId && { activeArtifactId: artifactId }),

@@ -1,11 +1,13 @@
 import { isDocKind, isFileKind, isTextKind } from "../../../common/fileKinds.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../../common/records/library.ts"
+import type { UiState } from "../../../common/records/settings.ts"
 import { callServer } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
-import { quietly } from "../quietly.ts"
+import { quietly, wait } from "../quietly.ts"
 import type { GetState } from "../slice.ts"
-import { type Exchange, exchangeText, type LocalCopy, noteExchanged } from "./exchangeText.ts"
+import type { WorkspaceState } from "../workspaceState.ts"
+import { type Exchange, exchangeText, inCloudTurn, type LocalCopy, noteExchanged } from "./exchangeText.ts"
 
 // Library documents on this computer that mirror documents of the account's server.
 
@@ -38,6 +40,35 @@ export function cloudCopies(
   for (const copy of cloudDocs) if (copy.kind === "library" && copy.local_id) copies.set(copy.local_id, copy)
   for (const copy of cloudDocs) if (cloudMirrors[copy.id]) copies.set(cloudMirrors[copy.id]!, copy)
   return copies
+}
+
+/**
+ * The cloud document that a Library document is one with, whoever asks: somebody else's that it mirrors, or the copy of
+ * the user's own. It may be gone by now.
+ */
+export function cloudIdOf(
+  docId: string,
+  { cloudDocs, library, ui }: Pick<WorkspaceState, "cloudDocs" | "library" | "ui">,
+): string | undefined {
+  const mirrored = Object.keys(ui.cloudMirrors).find((id) => ui.cloudMirrors[id] === docId)
+  const own = isOfOthers(docId, ui) ? undefined : cloudCopies(cloudDocs, ui.cloudMirrors).get(docId)?.id
+  return own ?? mirrored ?? library.find(({ id }) => id === docId)?.cloudId
+}
+
+/** Whether it only mirrors what somebody else shares. The user finds that among the cloud documents. */
+export const isOfOthers = (docId: string, { mirrorOnlyDocIds }: Pick<UiState, "mirrorOnlyDocIds">): boolean =>
+  mirrorOnlyDocIds.includes(docId)
+
+const FETCH_PATIENCE_MS = 5_000
+
+/** Brings a Library document up to its cloud document, before somebody reads it. Without the server it stays as it is. */
+export async function fetchNewest(get: GetState, docId: string): Promise<void> {
+  const mirror = get().library.find(({ id }) => id === docId)
+  const cloudId = cloudIdOf(docId, get())
+  if (!mirror || !cloudId || liveDocumentIds.has(cloudId)) return
+  const exchange = async () =>
+    exchangeMirror(get, await callServer("collabGetDoc", cloudId), mirror, { publishes: false })
+  await Promise.race([quietly(inCloudTurn(exchange)), wait(FETCH_PATIENCE_MS)])
 }
 
 /** Cloud documents that are open in a live session, which is ahead of whatever else the server says of them. */

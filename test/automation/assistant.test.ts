@@ -83,6 +83,22 @@ test.each([
   await app.page(`${JSON.stringify(ids)}.forEach(${store}.closeTerminal)`)
 })
 
+test.each(["main", "aside"])("what the user writes in the %s stays there when it opens a terminal", async (place) => {
+  const box = `document.querySelector("${place} .pane textarea.draft")`
+  await app.click("Sessions")
+  await app.waitUntil(`${box} !== null`)
+  await app.page(`${box}.focus()`)
+  await app.type("Half a ")
+  const { spawned } = await call("spawn_terminals", { specs: [{ label: "Build" }] })
+  // The first one fetches its program.
+  await app.waitUntil(`pmr.terminal.readBuffer("${spawned[0].id}").then(Boolean)`)
+  await app.type("sentence")
+  assert.equal(await app.page(`${box}.value`), "Half a sentence")
+  await app.page(`${store}.closeTerminal("${spawned[0].id}")`)
+  await app.press("Control+a")
+  await app.press("Backspace")
+})
+
 test("it types into a terminal and reads it, and is told when that has ended", async () => {
   const { spawned } = await call("spawn_terminals", {
     specs: [{ label: "Sums", command: "echo $((6*7))$(printf %0200d)" }],

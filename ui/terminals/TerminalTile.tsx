@@ -29,7 +29,7 @@ export function TerminalTile({ terminalId, tile = false, active, onClose, header
 
   useEffect(() => (body.current && widget ? widget.showIn(body.current) : undefined), [widget])
   useEffect(() => {
-    if (active) widget?.focus()
+    if (active) widget?.offerFocus()
   }, [widget, active])
   useEffect(() => {
     if (error) widget?.showError(error)

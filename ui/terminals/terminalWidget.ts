@@ -6,7 +6,7 @@ import { WebLinksAddon } from "@xterm/addon-web-links"
 import { Terminal } from "@xterm/xterm"
 import type { Unsubscribe } from "../../common/bridge/kinds.ts"
 import { getBridge } from "../bridge.ts"
-import { focusablesIn } from "../kit/focus.ts"
+import { focusablesIn, offerFocus } from "../kit/focus.ts"
 import { useAppStore } from "../state/store.ts"
 import { registerTerminalSnapshot, subscribeTerminalOutput } from "../state/terminalOutput.ts"
 import { attachPreviewShell } from "./previewShell.ts"
@@ -26,6 +26,8 @@ export interface TerminalWidget {
   /** Answers how to take it out again. */
   readonly showIn: (place: HTMLElement) => Unsubscribe
   readonly focus: () => void
+  /** Unless the user is writing elsewhere. */
+  readonly offerFocus: () => void
   readonly interrupt: () => void
   readonly showError: (text: string) => void
   readonly jumpTo: (prompt: PromptMarker) => void
@@ -163,6 +165,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
       }
     },
     focus: () => terminal.focus(),
+    offerFocus: () => offerFocus(terminal.textarea ?? null),
     interrupt() {
       host?.write?.(id, "\x03")
       terminal.focus()

@@ -2,6 +2,7 @@ import { asText, isRecord, type JsonRecord, listOf } from "../../../common/json.
 import { shownCommand } from "../../../common/tools/risk.ts"
 import { choice, flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
+import { isUserIn } from "../../kit/focus.ts"
 import { CLI_ENGINES } from "../../models/engines.ts"
 import { newChatDefaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -15,8 +16,14 @@ const openedUnseen = new Set<string>()
 
 export const forgetOpened = (panelId: string): void => void openedUnseen.delete(panelId)
 
-function noteOpened(panelId: string): void {
-  if (!useAppStore.getState().ui.multiView) openedUnseen.add(panelId)
+/** A panel in which the user is writing stays in front: the new one waits beside it, or as its row in the sidebar. */
+function openPanel(create: () => string): string {
+  const { ui, activeChatId, revealTile } = useAppStore.getState()
+  const inFront = (ui.multiView ? ui.activeTileId : ui.solo?.id) ?? activeChatId
+  const id = create()
+  if (isUserIn("main :is(.pane, .terminal-tile) textarea")) revealTile(inFront)
+  if (!ui.multiView) openedUnseen.add(id)
+  return id
 }
 
 function requireSpecs(args: JsonRecord): readonly JsonRecord[] {
@@ -45,13 +52,14 @@ export const spawnTerminals: AssistantTool = {
     await consentToTerminals(specs, context)
     const spawned = specs.map((spec) => {
       const [command, label, cwd] = ["command", "label", "cwd"].map((name) => textIn(spec, name))
-      const id = useAppStore.getState().createTerminal({
-        ...(command && { initialCommand: command }),
-        ...(label && { label }),
-        ...(cwd && { cwd }),
-      })
+      const id = openPanel(() =>
+        useAppStore.getState().createTerminal({
+          ...(command && { initialCommand: command }),
+          ...(label && { label }),
+          ...(cwd && { cwd }),
+        }),
+      )
       markPromptedByAssistant(id)
-      noteOpened(id)
       return { id, label: useAppStore.getState().terminals[id]?.label || label || id }
     })
     return { count: spawned.length, spawned }
@@ -124,12 +132,13 @@ function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): 
   const place = groupName ? findGroup(state, groupName, projectName) : undefined
   const project = place?.project ?? resolveProjectRef(state, projectName)
   const missing = groupName ? `group "${groupName}"` : projectName && `project "${projectName}"`
-  const id = state.createChat(project?.id, {
-    ...(title && { title }),
-    ...(model && { model }),
-    ...(place && { groupId: place.group.id }),
-  })
-  noteOpened(id)
+  const id = openPanel(() =>
+    state.createChat(project?.id, {
+      ...(title && { title }),
+      ...(model && { model }),
+      ...(place && { groupId: place.group.id }),
+    }),
+  )
   // Named, it keeps its title: later calls find it by that.
   if (title) state.renameChat(id, title)
   if (isFreer("auto", permissionMode)) state.setChatPermissionMode(id, permissionMode)

@@ -136,7 +136,10 @@ function GridTile({ tile: { id, kind }, isAlone, isDropPlace, onDropPlace }: Gri
           headerDragProps={headerDragProps}
         />
       ) : (
-        <TerminalTile terminalId={id} tile active={isActive} onClose={close} headerDragProps={headerDragProps} />
+        // The first terminal fetches its program. The tiles beside it stay, with what is being written there.
+        <Suspense fallback={<LoadingState />}>
+          <TerminalTile terminalId={id} tile active={isActive} onClose={close} headerDragProps={headerDragProps} />
+        </Suspense>
       )}
     </section>
   )

@@ -1,5 +1,6 @@
 import { type JsonRecord, listOf } from "../common/json.ts"
 import { LEAST_OUTPUT_TOKENS } from "../common/models/outputLimit.ts"
+import { modelFields } from "../common/models/providers.ts"
 import type { ChatRequest } from "../common/models/repairs.ts"
 import { messagesFor } from "../common/models/toolRound.ts"
 import type { ModelMessage } from "../common/records/models.ts"
@@ -10,7 +11,8 @@ export function forwardedBody(body: JsonRecord, model: string, source: ModelSour
   const { vrel_skills, vrel_route_hint, ...known } = body
   // Only the application and this server write these requests, and a provider refuses what is no message.
   const messages = messagesFor(source.provider ?? {}, listOf(body.messages) as readonly ModelMessage[])
-  const asked: ChatRequest = { ...known, model, messages, stream_options: { include_usage: true } }
+  const named = modelFields(source.provider ?? {}, model)
+  const asked: ChatRequest = { ...known, ...named, messages, stream_options: { include_usage: true } }
   if (source.isRouter) return { ...asked, usage: { include: true } }
   // Only a router of models knows these, and others refuse what they don't know.
   const { provider, plugins, max_tokens, ...plain }: ChatRequest = asked

@@ -73,6 +73,7 @@ export class ModelSource {
 
   async #list(): Promise<readonly StandInModel[] | null> {
     const { provider } = this
+    if (provider?.presets) return Object.keys(provider.presets.byModel).map((id) => ({ id }))
     const answer = await this.send("/models", null, AbortSignal.timeout(listingMs))
     const body: unknown = await answer.json().catch(() => null)
     const models = listOf(recordOf(body).data ?? body).flatMap((row) => {

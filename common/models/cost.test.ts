@@ -9,6 +9,7 @@ type Case = readonly [name: string, usage: JsonRecord, price: ModelPrice | undef
 
 const cases: readonly Case[] = [
   ["a reported cost counts, whatever the price", { ...tokens, cost: 0.5 }, price, 0.5],
+  ["Perplexity reports a record", { ...tokens, cost: { request_cost: 0.006, total_cost: 0.008 } }, undefined, 0.008],
   ["DeepInfra reports an estimate", { ...tokens, estimated_cost: 0.01 }, undefined, 0.01],
   [
     "OpenRouter's fee counts beside what another provider's own key pays",

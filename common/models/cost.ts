@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOf } from "../json.ts"
+import { isRecord, type JsonRecord, recordOf } from "../json.ts"
 import { plainName } from "./fittingModel.ts"
 
 /** US dollars for a million tokens. */
@@ -29,9 +29,9 @@ export function withCost(usage: JsonRecord, price: ModelPrice | undefined): Json
   return cost === undefined ? others : { ...others, cost }
 }
 
-/** DeepInfra sends an estimate. */
+/** Perplexity sends a record with its parts, DeepInfra an estimate. */
 function reportedCost({ cost, estimated_cost, is_byok: isOnOwnKey, cost_details: details }: JsonRecord) {
-  const reported = firstNumber(cost, estimated_cost)
+  const reported = firstNumber(isRecord(cost) ? cost.total_cost : cost, estimated_cost)
   // OpenRouter asks its own fee alone where the user's key of another provider pays for the answer.
   const elsewhere = isOnOwnKey === false ? undefined : firstNumber(recordOf(details).upstream_inference_cost)
   return elsewhere === undefined ? reported : (reported ?? 0) + elsewhere

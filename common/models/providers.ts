@@ -1,6 +1,6 @@
 import { type JsonRecord, recordOf } from "../json.ts"
 
-/** A provider that the user's own key can run models on. All of them speak the chat-completions protocol. */
+/** A provider that the user's own key can run models on. All but the one with presets speak chat completions. */
 export interface ProviderDef {
   readonly label: string
   readonly offers: string
@@ -19,6 +19,8 @@ export interface ProviderDef {
   normalize?(id: string): string
   /** Its list carries names, sizes, prices and effort levels. */
   readonly rich?: true
+  /** It has one model and no list: what its models were called are presets of that one, on the Responses protocol. */
+  readonly presets?: { readonly of: string; readonly byModel: Readonly<Record<string, string>> }
   /** What its documents name, while its address answers no list. */
   readonly documentedModels?: readonly string[]
   readonly extraHeaders?: Readonly<Record<string, string>>
@@ -43,7 +45,7 @@ export interface ProviderDef {
 }
 
 /** What a provider wants of the messages that others do not. */
-export type Dialect = Pick<ProviderDef, "wantsBack" | "callIds" | "answersTools" | "bareSound">
+export type Dialect = Pick<ProviderDef, "wantsBack" | "callIds" | "answersTools" | "bareSound" | "presets">
 
 // What a hosting provider lists beside its chat models. Models that take pictures beside text stay.
 const NOT_CHAT = [
@@ -186,6 +188,25 @@ export const PROVIDERS = {
     pricePrefixes: ["cerebras/"],
     keep: everyModel,
   }),
+  perplexity: provider("/v1", {
+    label: "Perplexity",
+    offers: "Sonar — answers with web search",
+    envVar: "PERPLEXITY_API_KEY",
+    host: "api.perplexity.ai",
+    pricePrefixes: ["perplexity/"],
+    vendor: "perplexity",
+    reportsCost: true,
+    presets: {
+      of: "perplexity/sonar",
+      byModel: {
+        sonar: "fast",
+        "sonar-pro": "low",
+        "sonar-reasoning": "medium",
+        "sonar-reasoning-pro": "medium",
+        "sonar-deep-research": "high",
+      },
+    },
+  }),
   moonshot: provider("/v1", {
     label: "Moonshot AI (Kimi)",
     offers: "Kimi, from Moonshot directly",
@@ -306,6 +327,12 @@ export const PROVIDERS = {
     host: "api.inference.crusoecloud.com",
     pricePrefixes: ["crusoe/"],
   }),
+}
+
+/** The fields of a request that name the model. Without its name beside the preset another maker's may answer. */
+export function modelFields({ presets }: Pick<ProviderDef, "presets">, model: string) {
+  const preset = presets?.byModel[model]
+  return presets && preset ? { model: presets.of, preset, protocol: "responses" as const } : { model }
 }
 
 export type ProviderId = keyof typeof PROVIDERS

@@ -13,6 +13,7 @@ export interface ChatRequest {
   readonly reasoning_effort?: string | undefined
   readonly service_tier?: string | undefined
   readonly protocol?: "responses" | undefined
+  readonly preset?: string
   /** Null: the thinking is not summed up. */
   readonly reasoning_summary?: null
   readonly [field: string]: unknown
@@ -137,8 +138,8 @@ export class KnownRepairs {
 }
 
 /** A model may take a field at another level of thinking, or without tools. */
-const kindOf = (address: string, { model, reasoning_effort: effort, tools }: ChatRequest) =>
-  JSON.stringify([address, model, effort, Boolean(tools?.length)])
+const kindOf = (address: string, { model, preset, reasoning_effort: effort, tools }: ChatRequest) =>
+  JSON.stringify([address, model, preset, effort, Boolean(tools?.length)])
 
 interface RepairHooks {
   readonly known: KnownRepairs

@@ -20,7 +20,7 @@ export const inField =
     request[field] === refused ? { ...request, [field]: instead } : request
 
 /** Without these it would be another question, or none. The effort and the tools have repairs of their own. */
-const NEEDED = /^(model|messages|tools|stream|provider|plugins|usage|protocol|reasoning_.*)$/
+const NEEDED = /^(model|messages|tools|stream|provider|plugins|usage|protocol|preset|reasoning_.*)$/
 
 export function withoutNamedField(request: ChatRequest, refusal: string): ChatRequest {
   const named = Object.keys(request).find(

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../json.ts"
+import { asText, isRecord, type JsonRecord, listOf, recordOf, textOf } from "../json.ts"
 import type { ChatEvent } from "./chatEvent.ts"
 
 // ---- the request ----
@@ -15,27 +15,31 @@ interface ResponsesRequest {
   /** Null: the thinking is not summed up. */
   readonly reasoning_summary?: null
   readonly reasoningCapable?: boolean
+  /** A way of answering that brings tools of its own. Who has them refuses fields that it does not know. */
+  readonly preset?: string
 }
 
 /** The body of one stateless turn: the provider stores nothing and gets the whole conversation. */
 export function toResponsesBody(request: ResponsesRequest): JsonRecord {
   const { instructions, input } = toResponsesInput(request.messages)
-  const tools = toResponsesTools(request.tools)
+  const { preset } = request
+  const tools = toResponsesTools(request.tools, preset ? PRESET_TOOLS : [])
   const reasons = request.reasoningCapable !== false
   const effort = request.reasoning_effort
-  const summary = request.reasoning_summary === null ? undefined : "auto"
+  const summary = request.reasoning_summary === null || preset ? undefined : "auto"
   return {
     model: request.model,
+    preset,
     input,
     stream: true,
-    store: false,
+    store: preset ? undefined : false,
     instructions: instructions || undefined,
     tools,
-    tool_choice: tools && "auto",
-    parallel_tool_calls: tools && true,
+    tool_choice: tools && !preset ? "auto" : undefined,
+    parallel_tool_calls: tools && !preset ? true : undefined,
     reasoning: reasons && (effort || summary) ? { effort, summary } : undefined,
     max_output_tokens: request.max_completion_tokens,
-    temperature: reasons ? undefined : request.temperature,
+    temperature: reasons || preset ? undefined : request.temperature,
     service_tier: request.service_tier,
   }
 }
@@ -74,11 +78,15 @@ function toResponsesInput(messages: readonly unknown[]): { instructions: string;
   return { instructions, input }
 }
 
-function toResponsesTools(tools: readonly unknown[] | undefined): JsonRecord[] | undefined {
+/** Its own, and no function may have their names. */
+const PRESET_TOOLS = ["web_search", "fetch_url"]
+
+function toResponsesTools(tools: readonly unknown[] | undefined, own: readonly string[]): JsonRecord[] | undefined {
   const functions = listOf(tools).flatMap((tool) => {
     const outer = recordOf(tool)
     const { name, description, parameters } = isRecord(outer.function) ? outer.function : outer
     if (!textOf(name)) return []
+    if (own.includes(textOf(name))) return { type: name }
     return {
       type: "function",
       name,
@@ -138,7 +146,7 @@ export function responsesEventReader(): (event: JsonRecord) => ChatEvent {
 
   return (event) => {
     const item = recordOf(event.item)
-    const itemKey = textOf(item.id) || textOf(event.item_id)
+    const itemKey = textOf(item.id) || textOf(event.item_id) || asText(event.output_index)
     const delta = textOf(event.delta)
     switch (event.type) {
       case "response.output_text.delta":
@@ -153,7 +161,11 @@ export function responsesEventReader(): (event: JsonRecord) => ChatEvent {
         return { ...nothing, thinking: hasThoughts ? "\n\n" : "" }
       case "response.output_item.added":
         if (item.type !== "function_call") return nothing
-        return { ...nothing, calls: [callPiece(itemKey || `item_${calls.size}`, item, {})] }
+        // It may be whole by now.
+        return {
+          ...nothing,
+          calls: [callPiece(itemKey || `item_${calls.size}`, item, { whole: textOf(item.arguments) })],
+        }
       case "response.function_call_arguments.delta":
         return { ...nothing, calls: [callPiece(itemKey, event, { delta })] }
       case "response.function_call_arguments.done":
@@ -169,6 +181,7 @@ export function responsesEventReader(): (event: JsonRecord) => ChatEvent {
         return { ...nothing, usage: normalizeUsage(response.usage), finishReason }
       }
       case "response.failed":
+      case "response.cancelled":
       case "error":
         return { ...nothing, usage: normalizeUsage(recordOf(event.response).usage), failure: failureIn(event) }
       default:

@@ -66,8 +66,11 @@ export function createProviderAccounts(
 
   async function listModels(endpoint: ProviderEndpoint): Promise<ProviderModel[]> {
     const definition: ProviderDef = PROVIDERS[endpoint.provider]
-    const { rich, normalize, keep } = definition
+    const { rich, normalize, keep, presets } = definition
     await catalog?.ready()
+    if (presets) {
+      return Object.keys(presets.byModel).map((id) => describeModel(endpoint.provider, { id, base: id }, catalog))
+    }
     const rows = await fetchRows(definition, endpoint, http)
     const models = rich
       ? rows.map(fromOpenRouter).filter((model) => model.id)

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from "../../../common/json.ts"
 import { LEAST_OUTPUT_TOKENS } from "../../../common/models/outputLimit.ts"
+import { modelFields } from "../../../common/models/providers.ts"
 import type { ChatRequest } from "../../../common/models/repairs.ts"
 import { messagesFor } from "../../../common/models/toolRound.ts"
 import { markAnthropicCaching } from "./cacheMarkers.ts"
@@ -14,7 +15,7 @@ export function chatRequest(request: TurnRequest): ChatRequest {
   const askedCap = numberOf(request.max_completion_tokens)
   const outputCap = askedCap && byo?.reasoning ? Math.max(askedCap, LEAST_OUTPUT_TOKENS) : askedCap
   return {
-    model,
+    ...(byo ? modelFields(byo, model) : { model }),
     messages: /^anthropic\//i.test(model) ? markAnthropicCaching(messages, true) : messages,
     tools,
     tool_choice: tools && "auto",
@@ -24,7 +25,7 @@ export function chatRequest(request: TurnRequest): ChatRequest {
     max_completion_tokens: outputCap,
     ...(byo
       ? {
-          protocol: byo.responses ? "responses" : undefined,
+          ...(byo.responses && { protocol: "responses" }),
           stream_options: { include_usage: true },
           service_tier: request.service_tier || undefined,
         }

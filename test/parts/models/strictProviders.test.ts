@@ -13,6 +13,7 @@ const tool = (name: string, description: string, schema: object = {}): ToolSchem
 })
 const tools = [
   tool("read_file", "Reads."),
+  tool("web_search", "Searches."),
   tool("run_tools", "Runs. ".repeat(300)),
   tool("mcp__notes__search", "", { anyOf: [{ required: ["query"] }] }),
 ]

@@ -157,6 +157,21 @@ export const strictProviders: readonly StrictProvider[] = [
     },
   },
   {
+    name: "Perplexity, which has its own search",
+    provider: "perplexity",
+    model: "sonar-pro",
+    speaksResponses: true,
+    refuse(request) {
+      const unknown = Object.keys(request).find(
+        (field) => !/^(model|preset|input|messages|stream|instructions|tools|reasoning|max_output_tokens)$/.test(field),
+      )
+      if (unknown) return [400, `Unknown field: ${unknown}`]
+      if (request.model !== "perplexity/sonar" || request.preset !== "low") return [400, "No such model."]
+      const isTaken = request.tools?.some(({ function: tool }) => tool.name === "web_search")
+      return isTaken ? [400, "The function name web_search is reserved."] : undefined
+    },
+  },
+  {
     name: "a model without tools that wants user and assistant to take turns",
     provider: "together",
     model: "m",

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto"
 import {
   EncryptedPDFError,
   MissingPDFHeaderError,
@@ -107,7 +106,6 @@ export function reasonOf(error: unknown): string {
 /** The file anew, with all that the document still refers to and nothing else. */
 export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
   await document.flush()
-  shareTypefaces(document.context)
   dropUnreachable(document.context)
   return copyPdf(document)
 }
@@ -115,23 +113,6 @@ export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
 /** The document as it is now, for a look at it. What is not in use yet stays in the document itself. */
 export const copyPdf = (document: PDFDocument): Promise<Uint8Array> =>
   document.save({ updateFieldAppearances: false, objectsPerTick: Number.POSITIVE_INFINITY })
-
-const TYPEFACE = PDFName.of("FontFile2")
-
-/** Each call brings the typeface that it draws in, which may be in the file from an earlier one. */
-function shareTypefaces(context: PDFContext): void {
-  const files = new Map<string, PDFRef>()
-  for (const [, object] of context.enumerateIndirectObjects()) {
-    const ref = object instanceof PDFDict ? object.get(TYPEFACE) : undefined
-    const file = ref && context.lookup(ref)
-    if (!(object instanceof PDFDict && ref instanceof PDFRef && file instanceof PDFRawStream)) continue
-    const hash = createHash("sha256").update(String(file.dict.get(PDFName.of("Filter"))))
-    const key = hash.update(file.getContents()).digest("hex")
-    const same = files.get(key)
-    if (same) object.set(TYPEFACE, same)
-    else files.set(key, ref)
-  }
-}
 
 /** Deleted pages and replaced texts would stay in the file otherwise. */
 function dropUnreachable(context: PDFContext): void {

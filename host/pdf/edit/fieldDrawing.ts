@@ -19,8 +19,10 @@ import { appearanceOf, type Box, numbersAt, placeOf } from "../appearance.ts"
 import { type ChoiceField, optionsOf, selectedOptions, textIn } from "../fieldValues.ts"
 import { contentOf } from "../redact/streams.ts"
 import { textOf } from "../redact/writtenTexts.ts"
+import { UNSPACED } from "../text/foldText.ts"
 import type { PdfTextRun } from "../text/textRun.ts"
 import { numbers } from "./drawing.ts"
+import { inLines } from "./lineEnds.ts"
 import type { Typefaces } from "./typefaces.ts"
 
 const name = PDFName.of
@@ -40,13 +42,16 @@ export function shownText(field: WrittenField): string {
 }
 
 /**
- * Draws what the field holds into each of its places. Answers how much of it can be read there, from 0 to 1, or nothing
- * when no typeface has all the letters.
+ * Draws what the field holds into each of its places. Answers how much of it can be read there, from 0 to 1. When no
+ * typeface has all the letters, it answers nothing and leaves the field without a drawing, for viewers to draw it.
  */
 export async function drawValue(field: WrittenField, typefaces: Typefaces): Promise<number | undefined> {
   const typeset = await typefaces.typeset(shownText(field).replace(/\r\n?/g, "\n"))
-  if (!typeset) return undefined
   const places = field.acroField.getWidgets()
+  if (!typeset) {
+    for (const { dict } of places) dict.delete(name("AP"))
+    return undefined
+  }
   return Math.min(1, ...places.map(({ dict }) => drawInto(dict, field, typeset.text, typeset.font)))
 }
 
@@ -248,6 +253,7 @@ interface Room {
 }
 
 const LARGEST_IN_PARAGRAPHS = 12
+const SMALLEST = 4
 
 function layOut(field: WrittenField, text: string, room: Room): { lines: TextPosition[]; fontSize: number } {
   const alignment = field instanceof PDFTextField ? field.getAlignment() : TextAlignment.Left
@@ -261,11 +267,19 @@ function layOut(field: WrittenField, text: string, room: Room): { lines: TextPos
     return { lines: [line], fontSize }
   }
   if (field instanceof PDFDropdown || (field instanceof PDFTextField && !field.isMultiline())) return inOneLine()
-  const fitting = layoutMultilineText(text, { ...room, alignment })
+  // The library only ends lines at blanks.
+  const inParagraphs = (fontSize: number) => {
+    const widthOf = (part: string) => room.font.widthOfTextAtSize(part, fontSize)
+    const paragraphs = text.split("\n").map((one) => inLines(one, room.bounds.width, widthOf).join("\n"))
+    return layoutMultilineText(UNSPACED.test(text) ? paragraphs.join("\n") : text, { ...room, alignment, fontSize })
+  }
+  const fitting = inParagraphs(room.fontSize)
   // Many boxes for paragraphs are only as high as a line, which would begin too low.
   if (fitting.lines.length === 1 && fitting.lines[0]!.y < room.bounds.y) return inOneLine()
-  if (room.fontSize > 0 || fitting.fontSize <= LARGEST_IN_PARAGRAPHS) return fitting
-  return layoutMultilineText(text, { ...room, alignment, fontSize: LARGEST_IN_PARAGRAPHS })
+  if (room.fontSize > 0) return fitting
+  let size = Math.min(fitting.fontSize, LARGEST_IN_PARAGRAPHS)
+  while (size > SMALLEST && inParagraphs(size).lines.at(-1)!.y < room.bounds.y) size--
+  return inParagraphs(size)
 }
 
 /** Behind the chosen options of a list. */

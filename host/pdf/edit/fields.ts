@@ -42,7 +42,6 @@ export const setField: Operation = async (editing, edit, label) => {
   try {
     fill(field, edit.value)
     const readable = isWritten(field) ? await drawValue(field, editing.typefaces) : 1
-    if (readable === undefined) forgetDrawings(field)
     editing.cutAnswers.set(edit.field, readable ?? 1)
     const undrawn = await drawStaleFields(editing.document, editing.typefaces)
     if (undrawn.includes(edit.field))
@@ -81,10 +80,6 @@ export function rememberFields(editing: PdfEditing, pages: readonly EditedPage[]
     })
     if (parts.length > 0) editing.change(page, ...parts)
   }
-}
-
-function forgetDrawings({ acroField }: PDFField): void {
-  for (const { dict } of acroField.getWidgets()) dict.delete(name("AP"))
 }
 
 function formOf({ document }: PdfEditing): PDFForm {

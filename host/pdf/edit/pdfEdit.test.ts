@@ -1,4 +1,4 @@
-import { closeSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { closeSync, copyFileSync, mkdirSync, mkdtempSync, openSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { inflateSync } from "node:zlib"
@@ -13,7 +13,7 @@ import {
   rgb,
   StandardFonts,
 } from "@cantoo/pdf-lib"
-import { afterAll, assert, expect, test } from "vitest"
+import { afterAll, assert, expect, test, vi } from "vitest"
 import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
 import { openPdfText } from "../pdfjs.ts"
 import { pdfTasks } from "../pdfTasks.ts"
@@ -23,6 +23,7 @@ import type { PdfEditOp } from "./operation.ts"
 const agreement = readFileSync(new URL("../fixtures/agreement.pdf", import.meta.url))
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+vi.stubEnv("HOME", root)
 afterAll(() => rmSync(root, { recursive: true }))
 
 async function withFile<T>(bytes: Uint8Array, use: (file: number) => Promise<T>): Promise<T> {
@@ -179,7 +180,7 @@ test("a form is filled and becomes part of the pages", async () => {
       { name: "city", type: "TextField", value: "Faro, 48 € für Dvořák" },
     ],
   )
-  // The typeface that some letters need comes with the file once.
+  // Only those letters come with the file that it needs.
   const again = await edit(document, { op: "set_field", field: "city", value: "Łódź" })
   assert.isBelow(again.document.length, document.length + 20_000)
   // Answers may be taken back, and one that can't be drawn is stored all the same.
@@ -204,6 +205,23 @@ test("a form is filled and becomes part of the pages", async () => {
     const redacted = await edit(flat.document, { op: "redact", find: city, all: true })
     assert.isTrue(redacted.check.redactionVerified)
   }
+})
+
+test("answers in several scripts are drawn beside each other, and stay so beside one that can't be drawn", async () => {
+  // A typeface that somebody has on their computer, with the letters of one word.
+  const fonts = join(root, ".local/share/fonts")
+  mkdirSync(fonts, { recursive: true })
+  copyFileSync(new URL("../fixtures/devanagari.ttf", import.meta.url), join(fonts, "devanagari.ttf"))
+  const fill = (field: string, value: string) => ({ op: "set_field", field, value })
+  const given = await edit(agreement, fill("client", "हिन्दी"), fill("city", "İstanbul"))
+  assert.isEmpty(given.notes)
+  const [first, second] = await textsOf((await edit(given.document, { op: "flatten_form" })).document)
+  assert.deepEqual([first!.includes("हिन्दी"), second!.includes("İstanbul")], [true, true])
+
+  const unknown = await edit(given.document, fill("client", "\u0378"))
+  assert.include(unknown.notes[0], "no typeface here has all its letters")
+  const drawn = (document: Uint8Array) => withFile(document, (file) => pdfTasks.drawPage(file, 2, 1))
+  assert.deepEqual(await drawn(unknown.document), await drawn(given.document))
 })
 
 /** A list that shows other texts than it stores, and two boxes that are answers to one question, with drawings. */

@@ -43,8 +43,8 @@ export async function drawStaleFields(document: PDFDocument, typefaces: Typeface
   }
   for (const field of fields)
     if (field instanceof PDFCheckBox || field instanceof PDFRadioGroup) drawBoxes(field, isStale)
-  if (undrawn.length > 0) form.acroForm.dict.set(NEEDS_DRAWING, PDFBool.True)
-  else form.acroForm.dict.delete(NEEDS_DRAWING)
+  // Viewers would draw all answers anew, with the few letters that the form has.
+  form.acroForm.dict.delete(NEEDS_DRAWING)
   return undrawn
 }
 

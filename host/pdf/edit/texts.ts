@@ -1,7 +1,8 @@
-import { breakTextIntoLines, degrees } from "@cantoo/pdf-lib"
+import { degrees } from "@cantoo/pdf-lib"
 import { boxAround } from "../appearance.ts"
 import { toColor } from "./colors.ts"
 import { inked, pointOf, viewOf } from "./drawing.ts"
+import { inLines } from "./lineEnds.ts"
 import type { Operation } from "./operation.ts"
 import { Refusal } from "./refusal.ts"
 import { typesetOrRefuse } from "./typefaces.ts"
@@ -25,7 +26,7 @@ export const text: Operation = async (editing, edit) => {
   const lineHeight = LINE_HEIGHT * size
   const { angle } = page.getRotation()
   const widthOf = (line: string) => font.widthOfTextAtSize(line, size)
-  const lines = breakTextIntoLines(drawn, editing.document.defaultWordBreaks, maxWidth, widthOf)
+  const lines = inLines(drawn, maxWidth, widthOf)
   const [right, foot] = [start.x + Math.max(...lines.map(widthOf)), start.y - lineHeight * (lines.length - 1)]
   const seen = `${Math.round(start.x)} points from the left and ${Math.round(start.y)} from the bottom of the page as it is seen, which is ${Math.round(width)} by ${Math.round(height)}`
   if (start.x < -1 || start.y + size / 2 > height + 1 || right > width + 1 || foot < -1)
@@ -37,7 +38,7 @@ export const text: Operation = async (editing, edit) => {
       `Page ${edit.page} is turned, and \`at\` counts on it as it is unturned: the text begins ${seen}.`,
     )
 
-  page.drawText(drawn, { ...place, size, color, font, rotate: degrees(angle), maxWidth, lineHeight })
+  page.drawText(lines.join("\n"), { ...place, size, color, font, rotate: degrees(angle), lineHeight })
   // It may stand on what was there, from its first line on.
   const corners = [place, toPage({ x: width, y: 0 }), toPage({ x: start.x, y: start.y + size })]
   editing.change(edited, { box: boxAround(corners.flatMap(({ x, y }) => [x, y])), kind: "asked" })

@@ -1,20 +1,13 @@
-import { readFileSync } from "node:fs"
-import { createRequire } from "node:module"
-import { type PDFDocument, type PDFFont, StandardFonts } from "@cantoo/pdf-lib"
+import { type PDFDocument, type PDFFont, PDFName, StandardFonts } from "@cantoo/pdf-lib"
+import { textOf } from "../redact/writtenTexts.ts"
+import { inTypefaces, Letters } from "./letters.ts"
 import { Refusal } from "./refusal.ts"
-import { trueType } from "./trueType.ts"
+import { type LetterKind, shippedTypefaceFor, type TypefaceFile, typefacesOfComputerFor } from "./typefaceFiles.ts"
 
 /** A text in a typeface that has all its letters. */
 export interface Typeset {
   readonly text: string
   readonly font: PDFFont
-}
-
-/** How letters look, whatever their typeface is. */
-export interface LetterKind {
-  readonly isSerif?: boolean
-  readonly isBold?: boolean
-  readonly isItalic?: boolean
 }
 
 const { TimesRoman, TimesRomanBold, TimesRomanItalic, TimesRomanBoldItalic } = StandardFonts
@@ -23,43 +16,63 @@ const { Helvetica, HelveticaBold, HelveticaOblique, HelveticaBoldOblique } = Sta
 // Each plain, bold, italic and both.
 const times = [TimesRoman, TimesRomanBold, TimesRomanItalic, TimesRomanBoldItalic]
 const helvetica = [Helvetica, HelveticaBold, HelveticaOblique, HelveticaBoldOblique]
-const liberation = ["Regular", "Bold", "Italic", "BoldItalic"].map((kind) => `LiberationSans-${kind}`)
 
 /**
  * What texts are drawn in: Helvetica, or Times among letters with serifs, which every viewer has. Where they lack letters,
- * Liberation Sans: that has the letters of all European languages, but comes with the file.
+ * Liberation Sans, or else typefaces of this computer: the letters that are drawn come with the file.
  */
 export class Typefaces {
   readonly #document: PDFDocument
   readonly #fonts = new Map<string, PDFFont>()
+  readonly #letters = new Map<string, { readonly letters: Letters; readonly font: PDFFont }>()
 
   constructor(document: PDFDocument) {
     this.#document = document
   }
 
-  /** Nothing when a letter is in neither of them. */
-  async typeset(text: string, { isSerif, isBold, isItalic }: LetterKind = {}): Promise<Typeset | undefined> {
-    const kind = (isBold ? 1 : 0) + (isItalic ? 2 : 0)
-    for (const family of [...(isSerif ? [times] : []), helvetica, liberation]) {
-      const font = await this.#load(family[kind]!)
+  /** Nothing when a letter is in none of them. */
+  async typeset(text: string, kind: LetterKind = {}): Promise<Typeset | undefined> {
+    const index = (kind.isBold ? 1 : 0) + (kind.isItalic ? 2 : 0)
+    for (const family of [...(kind.isSerif ? [times] : []), helvetica]) {
+      const font = await this.#standard(family[index]!)
       const spelled = spell(text, new Set(font.getCharacterSet()))
       if (spelled !== undefined) return { text: spelled, font }
+    }
+    for (const form of ["NFC", "NFKC"]) {
+      const spelled = text.normalize(form).replace(UNSEEN, "")
+      const files = typefacesWith(spelled, kind)
+      if (files) return { text: spelled, font: await this.#drawn(files) }
     }
     return undefined
   }
 
-  async #load(name: string): Promise<PDFFont> {
-    const known = this.#fonts.get(name)
-    if (known) return known
-    const font = await this.#document.embedFont(liberation.includes(name) ? this.#read(name) : name)
+  async #standard(name: string): Promise<PDFFont> {
+    const font = this.#fonts.get(name) ?? (await this.#document.embedFont(name))
     this.#fonts.set(name, font)
     return font
   }
 
-  #read(name: string): Buffer {
-    this.#document.registerFontkit(trueType)
-    return readFileSync(createRequire(import.meta.url).resolve(`pdfjs-dist/standard_fonts/${name}.ttf`))
+  async #drawn(files: readonly TypefaceFile[]): Promise<PDFFont> {
+    const key = files.map(({ path, index }) => `${path} ${index}`).join()
+    const known = this.#letters.get(key)
+    if (known && !known.letters.isWritten) return known.font
+    const letters = await Letters.of(files, textOf(this.#document.catalog.lookup(PDFName.of("Lang"))))
+    this.#document.registerFontkit({ create: () => letters })
+    const font = await this.#document.embedFont(new Uint8Array(), { subset: true })
+    this.#letters.set(key, { letters, font })
+    return font
   }
+}
+
+/** Those that a text needs, one if possible; nothing when a letter is in none. */
+function typefacesWith(text: string, kind: LetterKind): TypefaceFile[] | undefined {
+  const shipped = shippedTypefaceFor(kind)
+  if (shipped.hasAll(text)) return [shipped]
+  const all = [shipped, ...typefacesOfComputerFor(kind)]
+  const whole = all.find((file) => file.hasAll(text))
+  if (whole) return [whole]
+  const needed = new Set(inTypefaces(text, all)?.map(({ typeface }) => typeface))
+  return needed.size > 0 ? all.filter((file) => needed.has(file)) : undefined
 }
 
 export async function typesetOrRefuse(typefaces: Typefaces, wanted: string, kind?: LetterKind): Promise<Typeset> {
@@ -68,8 +81,8 @@ export async function typesetOrRefuse(typefaces: Typefaces, wanted: string, kind
   throw new Refusal(`no typeface here has all the letters of "${wanted.slice(0, 80)}", so it can't be drawn.`)
 }
 
-/** Signs that nobody sees, but for the ends of lines. */
-const UNSEEN = /(?![\n\r\t])[\p{Cc}\p{Cf}]/gu
+/** Signs that nobody sees, but for the ends of lines and those that join letters or part them. */
+const UNSEEN = /(?![\n\r\t\u200c\u200d])[\p{Cc}\p{Cf}]/gu
 
 /** The text with the letters of a typeface: accents are joined to their letters, and joined letters parted, as it has them. */
 function spell(text: string, letters: ReadonlySet<number>): string | undefined {

@@ -1,0 +1,165 @@
+import { readFileSync } from "node:fs"
+import type { PDFDocument } from "@cantoo/pdf-lib"
+import type { Font as Shaper } from "harfbuzzjs"
+import { isRightToLeft, stretchesOf } from "../../../common/textDirection.ts"
+import type { TypefaceFile } from "./typefaceFiles.ts"
+import { type DrawnLetter, type Step, writeTypeface } from "./writtenTypeface.ts"
+
+type Fontkit = Parameters<PDFDocument["registerFontkit"]>[0]
+type Font = Exclude<Awaited<ReturnType<Fontkit["create"]>>, { fonts: unknown } | null>
+type Glyph = NonNullable<ReturnType<Font["glyphForCodePoint"]>>
+
+/** One or several letters that are joined to each other, as they are drawn. */
+interface Letter extends Glyph, DrawnLetter {}
+
+const LEFT_TO_RIGHT = 4
+const RIGHT_TO_LEFT = 5
+const POSTSCRIPT_NAME = 6
+
+/**
+ * The letters of some typefaces as one that a document takes over: only those that are drawn, each with what it says. They
+ * are joined, and marks set on them, as their scripts want it.
+ */
+export class Letters implements Font {
+  readonly postscriptName: string
+  readonly unitsPerEm = 1000
+  // Those of Helvetica: a text has the same size and place in whichever letters it is written.
+  readonly ascent = 905
+  readonly descent = -212
+  readonly capHeight = 729
+  readonly xHeight = 524
+  readonly bbox = { minX: -500, minY: -500, maxX: 1500, maxY: 1200, width: 2000, height: 1700 }
+  readonly italicAngle = 0
+  readonly characterSet: number[] = []
+  /** A document that has been saved takes no more letters. */
+  isWritten = false
+  readonly #harfbuzz: typeof import("harfbuzzjs")
+  readonly #language: string | undefined
+  readonly #files: readonly TypefaceFile[]
+  readonly #shapers: ReadonlyMap<TypefaceFile, Shaper>
+  readonly #letters = new Map<string, Letter>()
+  readonly #lines = new Map<string, Letter[]>()
+
+  private constructor(harfbuzz: typeof import("harfbuzzjs"), files: readonly TypefaceFile[], language?: string) {
+    this.#harfbuzz = harfbuzz
+    this.#language = language
+    this.#files = files
+    this.#shapers = new Map(
+      files.map((file) => {
+        const shaper = new harfbuzz.Font(new harfbuzz.Face(new harfbuzz.Blob(readFileSync(file.path)), file.index))
+        shaper.setScale(this.unitsPerEm, this.unitsPerEm)
+        return [file, shaper]
+      }),
+    )
+    this.postscriptName = this.#shapers.get(files[0]!)!.face.getName(POSTSCRIPT_NAME, "en") || "Letters"
+  }
+
+  static async of(files: readonly TypefaceFile[], language?: string): Promise<Letters> {
+    return new Letters(await import("harfbuzzjs"), files, language)
+  }
+
+  /** The letters of a line, from left to right. */
+  layout(line: string): { glyphs: Letter[] } {
+    const known = this.#lines.get(line)
+    if (known) return { glyphs: known }
+    const glyphs = fromLeft(line).flatMap(({ text, isBackwards }) => {
+      const words = inTypefaces(text, this.#files)!.map((part) => this.#join(part.text, part.typeface, isBackwards))
+      return (isBackwards ? words.reverse() : words).flat()
+    })
+    this.#lines.set(line, glyphs)
+    return { glyphs }
+  }
+
+  #join(text: string, typeface: TypefaceFile, isBackwards: boolean): Letter[] {
+    const shaper = this.#shapers.get(typeface)!
+    const buffer = new this.#harfbuzz.Buffer()
+    buffer.addText(text)
+    buffer.guessSegmentProperties()
+    buffer.setDirection(isBackwards ? RIGHT_TO_LEFT : LEFT_TO_RIGHT)
+    if (this.#language) buffer.setLanguage(this.#language)
+    this.#harfbuzz.shape(shaper, buffer)
+    const drawn = buffer.getGlyphInfos()
+    const places = buffer.getGlyphPositions()
+    const starts = [...new Set(drawn.map(({ cluster }) => cluster)), text.length].sort((a, b) => a - b)
+    const letters: Letter[] = []
+    for (let at = 0; at < drawn.length; ) {
+      const { cluster } = drawn[at]!
+      const says = text.slice(cluster, starts[starts.indexOf(cluster) + 1])
+      const outline: Step[] = []
+      let width = 0
+      for (; drawn[at]?.cluster === cluster; at++) {
+        const { xAdvance, xOffset, yOffset } = places[at]!
+        for (const { type, values } of shaper.glyphToJson(drawn[at]!.codepoint))
+          outline.push({ type, values: values.map((value, i) => value + (i % 2 === 0 ? width + xOffset : yOffset)) })
+        width += xAdvance
+      }
+      letters.push(this.#numbered(says, width, outline))
+    }
+    return letters
+  }
+
+  /** Letters that look alike and say the same are one. */
+  #numbered(says: string, width: number, outline: readonly Step[]): Letter {
+    const key = JSON.stringify([says, width, outline])
+    const codePoints = Array.from(says, (letter) => letter.codePointAt(0)!)
+    const letter = this.#letters.get(key) ?? { id: this.#letters.size, codePoints, advanceWidth: width, width, outline }
+    this.#letters.set(key, letter)
+    return letter
+  }
+
+  glyphForCodePoint(): null {
+    return null
+  }
+
+  createSubset(): ReturnType<Font["createSubset"]> & { readonly cff: boolean } {
+    const written: Letter[] = []
+    return {
+      cff: true,
+      includeGlyph: (letter) => {
+        const at = written.indexOf(letter as Letter)
+        return at >= 0 ? at + 1 : written.push(letter as Letter)
+      },
+      encode: () => {
+        this.isWritten = true
+        return writeTypeface(this.postscriptName, written)
+      },
+    }
+  }
+}
+
+interface Part {
+  readonly text: string
+  readonly typeface: TypefaceFile
+}
+
+/** A text in the first typeface that has each of its words, or at least their letters. Nothing when one is in none of them. */
+export function inTypefaces(text: string, typefaces: readonly TypefaceFile[]): Part[] | undefined {
+  const parts: Part[] = []
+  for (const word of text.split(/(?<=\s)/)) {
+    const isWhole = typefaces.some((typeface) => typeface.hasAll(word))
+    for (const piece of isWhole ? [word] : word.match(/.[\p{M}\u200c\u200d]*/gsu)!) {
+      const typeface = typefaces.find((one) => one.hasAll(piece))
+      if (!typeface) return undefined
+      const last = parts.at(-1)
+      if (last?.typeface === typeface) parts[parts.length - 1] = { text: last.text + piece, typeface }
+      else parts.push({ text: piece, typeface })
+    }
+  }
+  return parts
+}
+
+/** Numbers are read from the left everywhere. */
+const NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
+
+/** The pieces of a line as they stand on it, from left to right. */
+function fromLeft(line: string): { readonly text: string; readonly isBackwards: boolean }[] {
+  const isFromRight = isRightToLeft(line)
+  const pieces = stretchesOf(line, isFromRight).flatMap(({ text, rightToLeft }) => {
+    const parts = (rightToLeft ? text.split(NUMBER) : [text]).map((part, index) => ({
+      text: part,
+      isBackwards: rightToLeft && index % 2 === 0,
+    }))
+    return rightToLeft && !isFromRight ? parts.reverse() : parts
+  })
+  return (isFromRight ? pieces.reverse() : pieces).filter(({ text }) => text)
+}

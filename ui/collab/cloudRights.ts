@@ -1,5 +1,6 @@
 import { countOf } from "../../common/countOf.ts"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
+import { dateText } from "../kit/display/facts.ts"
 import { isCoEditable } from "./sharing/shareRoles.ts"
 
 type Shared = Pick<CollabDocument, "doc_kind" | "my_role" | "share_count">
@@ -38,5 +39,5 @@ export function relativeAge(time: string, now = Date.now()): string {
   if (seconds < 90) return "just now"
   if (seconds < 3_600) return `${Math.round(seconds / 60)}m ago`
   if (seconds < 86_400) return `${Math.round(seconds / 3_600)}h ago`
-  return new Date(time).toLocaleDateString()
+  return dateText(time)
 }

@@ -3,6 +3,7 @@ import { memo, useDeferredValue, useEffect, useRef, useState } from "react"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { searchFor } from "../../common/searchFor.ts"
+import { dateText, factsLine } from "../kit/display/facts.ts"
 import { formatFileSize } from "../kit/display/fileSize.ts"
 import { Button, EmptyState, Spinner } from "../kit/index.ts"
 import { cloudCopies } from "../state/cloud/cloudMirrors.ts"
@@ -100,13 +101,13 @@ interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onUpload"
 const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, pictureRound, ...sharing }: LocalCardProps) {
   const { id, kind, title, bytes, createdAt, updatedAt } = entry
   const { exportLibraryDoc, deleteLibraryDoc } = useAppStore.getState()
-  const facts = [kindLabel(kind), new Date(createdAt).toLocaleDateString(), formatFileSize(bytes)]
+  const facts = [kindLabel(kind), dateText(createdAt), formatFileSize(bytes)]
   const stamp = `${updatedAt ?? createdAt}-${bytes ?? 0}-${pictureRound}`
   return (
     <DocCard
       kind={kind}
       title={title}
-      meta={facts.filter(Boolean).join(" · ")}
+      meta={factsLine(facts)}
       thumb={<DocThumbnail localId={id} kind={kind} title={title} stamp={stamp} />}
       onOpen={() => onOpen(id)}
       hoverActions={

@@ -1,3 +1,5 @@
+import { dateText } from "../kit/display/facts.ts"
+
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 const DAY_MS = 24 * HOUR_MS
@@ -11,5 +13,5 @@ export function shortTimeAgo(at: number | string, now = Date.now()): string {
   if (age < HOUR_MS) return `${Math.floor(age / MINUTE_MS)}m`
   if (age < DAY_MS) return `${Math.floor(age / HOUR_MS)}h`
   if (age < 7 * DAY_MS) return `${Math.floor(age / DAY_MS)}d`
-  return new Date(time).toLocaleDateString(undefined, { month: "short", day: "numeric" })
+  return dateText(time, { month: "short", day: "numeric" })
 }

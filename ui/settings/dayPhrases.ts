@@ -1,3 +1,5 @@
+import { dateText } from "../kit/display/facts.ts"
+
 const DAY_MS = 86_400_000
 
 /** "yesterday", "5 days ago", or the date. "" for never. */
@@ -17,5 +19,5 @@ function phrase(moment: number, now: number, today: string, beforeDate: string):
   const days = Math.floor((now - moment) / DAY_MS)
   if (days < 1) return today
   if (days === 1) return "yesterday"
-  return days < 30 ? `${days} days ago` : beforeDate + new Date(moment).toLocaleDateString()
+  return days < 30 ? `${days} days ago` : beforeDate + dateText(moment)
 }

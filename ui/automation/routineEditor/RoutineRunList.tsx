@@ -2,6 +2,7 @@ import { ArrowUpRight, History } from "lucide-react"
 import { useEffect, useState } from "react"
 import type { RoutineRun } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { cx, EmptyState, IconButton, LoadingState } from "../../kit/index.ts"
 import { plainText } from "../../state/chatText.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -75,7 +76,7 @@ function RunEntry({ run }: { run: RoutineRun }) {
     <li>
       <header>
         <i className={cx("dot", statusDots[status])} title={status} />
-        <b>{new Date(startedAt).toLocaleString(undefined, time)}</b>
+        <b>{dateText(startedAt, time)}</b>
         <span>
           {triggerLabels[trigger] ?? triggerLabels.schedule} · turn {iteration}
         </span>

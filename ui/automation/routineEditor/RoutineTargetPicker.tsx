@@ -3,6 +3,7 @@ import { useMemo } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Routine, RoutineHandover, RoutineTarget } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { IconButton, SectionLabel, SelectField, Toggle } from "../../kit/index.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
@@ -116,7 +117,7 @@ function ChatChoice({ chats, chosen, onChoose }: ChatChoiceProps) {
 
 function chatOption({ id, title, messages, updatedAt }: Chat) {
   const count = countOf(messages.length, "message")
-  return { value: id, label: title, hint: `${count} · ${new Date(updatedAt).toLocaleDateString()}` }
+  return { value: id, label: title, hint: `${count} · ${dateText(updatedAt)}` }
 }
 
 interface RollOverProps {

@@ -67,14 +67,16 @@ export function fillRoutineTemplate(
   now = new Date(),
 ): string {
   const time = now.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" })
+  // As files and schedules count the years.
+  const date = now.toLocaleDateString(undefined, { calendar: "gregory" })
   const values: Readonly<Record<string, string>> = {
     run: String(run),
     iteration: String(iteration),
     last,
     state,
-    date: now.toLocaleDateString(),
+    date,
     time,
-    datetime: `${now.toLocaleDateString()} ${time}`,
+    datetime: `${date} ${time}`,
   }
   return text.replace(/\{\{\s*(\w+)\s*\}\}/g, (placeholder, name: string) => {
     const key = name.toLowerCase()

@@ -1,6 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { RoutineSchedule } from "../../../common/records/automation.ts"
 import { clampInterval, MIN_SCHEDULE_INTERVAL_MINUTES, nextFireAt } from "../../../common/schedule.ts"
+import { dateText } from "../../kit/display/facts.ts"
 
 export const weekdayNames = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"] as const
 
@@ -84,11 +85,11 @@ const clock = { hour: "numeric", minute: "2-digit" } as const
 
 /** The same without the day of the week. */
 export const formatMoment = (time: number, timeZone?: string): string =>
-  new Date(time).toLocaleString(undefined, { month: "short", day: "numeric", ...clock, timeZone })
+  dateText(time, { month: "short", day: "numeric", ...clock, timeZone })
 
 /** As the clocks show it here, or in the time zone named. */
 export const formatRunTime = (time: number, timeZone?: string): string =>
-  new Date(time).toLocaleString(undefined, { weekday: "short", month: "short", day: "numeric", ...clock, timeZone })
+  dateText(time, { weekday: "short", month: "short", day: "numeric", ...clock, timeZone })
 
 /** How long it is until a routine's next run. */
 export function formatNextRun(time: number | undefined, now = Date.now()): string {
@@ -97,5 +98,5 @@ export function formatNextRun(time: number | undefined, now = Date.now()): strin
   const minutes = Math.round((time - now) / 60_000)
   if (minutes < 60) return `in ${minutes} min`
   const hours = Math.round(minutes / 60)
-  return hours < 24 ? `in ${hours} h` : new Date(time).toLocaleString(undefined, { weekday: "short", ...clock })
+  return hours < 24 ? `in ${hours} h` : dateText(time, { weekday: "short", ...clock })
 }

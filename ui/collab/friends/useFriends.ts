@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from "react"
 import type { FriendsList } from "../../../common/records/account.ts"
 import { emptyFriendsList, friendRequestErrorText, listFriends, sendFriendRequest } from "../../account/friends.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const RELOAD_MS = 20_000
@@ -71,5 +72,5 @@ export function useFriendRequest(onSent: () => Promise<void>) {
 const warn = (error: unknown) => useAppStore.getState().pushToast({ kind: "warn", text: friendRequestErrorText(error) })
 
 export function connectedSince(since: string | undefined): string {
-  return since ? `Connected ${new Date(since).toLocaleDateString()}` : "Connected"
+  return since ? `Connected ${dateText(since)}` : "Connected"
 }

@@ -2,6 +2,7 @@ import { Crown, LogOut, UserMinus } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { OrgInvite, OrgMember, TeamRole } from "../../../common/records/teams.ts"
 import { callServer } from "../../account/callServer.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { Button, IconButton, LoadingState, TitledBlock } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { PersonRow, personLabel } from "../PersonRow.tsx"
@@ -145,10 +146,7 @@ function InviteRow({ invite, org, teams }: TeamProps & { invite: OrgInvite }) {
       await teams.loadTeamDetails()
     }, "Invite revoked.")
   return (
-    <PersonRow
-      person={{ user_id: id, name: "", email }}
-      sub={`Invited · expires ${new Date(expires_at).toLocaleDateString()}`}
-    >
+    <PersonRow person={{ user_id: id, name: "", email }} sub={`Invited · expires ${dateText(expires_at)}`}>
       <RoleBadge role={role} />
       <Button variant="subtle" size="sm" disabled={teams.isBusy} onClick={() => void revoke()}>
         Revoke

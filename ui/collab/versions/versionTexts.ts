@@ -1,4 +1,5 @@
 import type { CollabVersion } from "../../../common/records/coediting.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { personLabel } from "../PersonRow.tsx"
 
 export function relativeVersionTime(time: string, now = Date.now()): string {
@@ -6,7 +7,7 @@ export function relativeVersionTime(time: string, now = Date.now()): string {
   if (minutes < 1) return "just now"
   if (minutes < 60) return `${Math.round(minutes)}m ago`
   if (minutes < 1_200) return `${Math.round(minutes / 60)}h ago`
-  return new Date(time).toLocaleString(undefined, {
+  return dateText(time, {
     month: "short",
     day: "numeric",
     hour: "numeric",

@@ -82,7 +82,8 @@ export function standingSections(): readonly (string | null | undefined)[] {
 }
 
 function today(): string {
-  return new Date().toLocaleDateString(undefined, { weekday: "long", day: "numeric", month: "long", year: "numeric" })
+  const parts = { weekday: "long", day: "numeric", month: "long", year: "numeric" } as const
+  return new Date().toLocaleDateString(undefined, { ...parts, calendar: "gregory" })
 }
 
 /** The names of the saved keys, by their groups. */

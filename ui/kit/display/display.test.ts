@@ -3,6 +3,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { linkPairKey } from "../../state/links.ts"
 import { formatGigabytes, formatMegabytesPerSecond, formatSpeed } from "./byteRates.ts"
 import { clampDockWidth } from "./dockWidth.ts"
+import { dateText, factsLine } from "./facts.ts"
 import { fileBadgeKind } from "./fileBadges.ts"
 import { formatFileSize } from "./fileSize.ts"
 import { forkDepthAndParent } from "./forkDepth.ts"
@@ -83,4 +84,12 @@ test("the panel beside a chat leaves the chat its room", () => {
     [1001, 780, 320, 320],
   )
   vi.unstubAllGlobals()
+})
+
+test("a fact that runs from the right keeps to itself, and all others stay as they are", () => {
+  assert.equal(
+    factsLine(["MD", "29\u200f/12\u200f/2026", "", false, "1 KB"]),
+    "MD · \u206829\u200f/12\u200f/2026\u2069 · 1 KB",
+  )
+  assert.equal(dateText("2026-12-29T12:00", { year: "numeric" }), "2026")
 })

@@ -2,6 +2,7 @@ import { FlaskConical, LogOut, Trash2, UsersRound, Workflow } from "lucide-react
 import { countOf } from "../../../common/countOf.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { canEditDoc, cloudDocBadge, relativeAge } from "../../collab/cloudRights.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
 import { Button, cx } from "../../kit/index.ts"
 import { DocCard, DocCardAction } from "../cards/DocCard.tsx"
@@ -35,7 +36,7 @@ export function CloudDocCard(props: CloudDocCardProps) {
     <DocCard
       kind={kind}
       title={title}
-      meta={facts.filter(Boolean).join(" · ")}
+      meta={factsLine(facts)}
       thumb={<DocThumbnail kind={kind} title={title} content={content} memKey={memKey} />}
       onOpen={onOpen}
       corner={<Badges document={document} />}

@@ -6,6 +6,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { searchFor } from "../../../common/searchFor.ts"
 import { canEditDoc } from "../../collab/cloudRights.ts"
 import { useAppProfile } from "../../kit/appProfile.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { Button, ConfirmDialog, LoadingState, Notice, RefreshButton } from "../../kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -87,9 +88,8 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
           {lists?.problem && <Notice kind="bad">{lists.problem}</Notice>}
           {lists?.lostAt && (
             <Notice kind="warn">
-              On {new Date(lists.lostAt).toLocaleDateString()} a damaged file on this computer had to be replaced, and
-              some cloud documents or their latest changes were lost. What you still have under <strong>Local</strong>{" "}
-              can be uploaded again.
+              On {dateText(lists.lostAt)} a damaged file on this computer had to be replaced, and some cloud documents
+              or their latest changes were lost. What you still have under <strong>Local</strong> can be uploaded again.
             </Notice>
           )}
           {!lists ? (

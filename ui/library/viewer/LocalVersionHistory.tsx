@@ -4,6 +4,7 @@ import type { LibraryEntry, LibraryVersion } from "../../../common/records/libra
 import { getBridge } from "../../bridge.ts"
 import { PageFrame } from "../../chat/artifacts/PageFrame.tsx"
 import { libraryDocUrl } from "../../engine/libraryDocs.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { Button, cx, IconButton, Spinner, useCover, useEscape } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -109,7 +110,7 @@ function useVersions(docId: string): readonly LibraryVersion[] | undefined {
 const versionAddress = (docId: string, file: string) => `pmr-doc://version/${encodeURIComponent(docId)}/${file}`
 
 const timeOf = (time: number): string =>
-  new Date(time).toLocaleString(undefined, {
+  dateText(time, {
     month: "short",
     day: "numeric",
     hour: "numeric",

@@ -13,6 +13,7 @@ import {
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { problemLabel } from "../../collab/session/problems.ts"
+import { dateText, factsLine } from "../../kit/display/facts.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
 import { Button, cx, IconButton, SegmentedControl, wholeTextWhenCut } from "../../kit/index.ts"
@@ -150,4 +151,4 @@ function Peers({ collab }: { collab: CloudDocBinding | undefined }) {
 }
 
 const factsOf = ({ file, createdAt, bytes }: LibraryEntry): string =>
-  [file, new Date(createdAt).toLocaleDateString(), formatFileSize(bytes)].filter(Boolean).join(" · ")
+  factsLine([file, dateText(createdAt), formatFileSize(bytes)])

@@ -1,4 +1,5 @@
 import { BadgeCheck, Eye } from "lucide-react"
+import { factsLine } from "../../kit/display/facts.ts"
 import { cx, Spinner } from "../../kit/index.ts"
 import type { BrainEntry } from "../../tools/brainEntries.ts"
 import { BRAIN_STALE_DAYS, isoTimeAgo, isProposed, isStaleBrainEntry } from "./brainRules.ts"
@@ -23,7 +24,7 @@ export function BrainRow({ entry, isOpen, isFetching, now, onOpen }: BrainRowPro
           <b>
             {isFetching && <Spinner />} {title} {status === "archived" && <small>(archived)</small>}
           </b>
-          <small>{[...tags, edited].join(" · ")}</small>
+          <small>{factsLine([...tags, edited])}</small>
         </span>
         {consult_count > 0 && (
           <small title={`Consulted ${consult_count}× by agents`}>

@@ -1,4 +1,5 @@
 import { searchFor } from "../../../common/searchFor.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import type { BrainEntry, BrainKind } from "../../tools/brainEntries.ts"
 
 export const BRAIN_STALE_DAYS = 90
@@ -59,5 +60,5 @@ export function isoTimeAgo(time: string, now: number): string {
   if (seconds < 90) return "just now"
   if (seconds < 3600) return `${Math.round(seconds / 60)}m ago`
   if (seconds < 86_400) return `${Math.round(seconds / 3600)}h ago`
-  return new Date(time).toLocaleDateString()
+  return dateText(time)
 }

@@ -1,5 +1,6 @@
 import { CloudCheck, CloudUpload, MessageSquare, Trash2 } from "lucide-react"
 import { useEffect, useState } from "react"
+import { dateText } from "../../kit/display/facts.ts"
 import { Button, SectionLabel, Spinner } from "../../kit/index.ts"
 import { cloudNoteIn } from "../../state/cloud/noteDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -28,7 +29,7 @@ export function NoteFooter({ note, onDelete, onOpenChat, readArtifactHtml }: Not
         </>
       )}
       <p>
-        Created {new Date(created).toLocaleDateString()} · Updated {timeAgoWithWeeks(updated, Date.now())}
+        Created {dateText(created)} · Updated {timeAgoWithWeeks(updated, Date.now())}
       </p>
       <footer>
         {hasChat && onOpenChat && (

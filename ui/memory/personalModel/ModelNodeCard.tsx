@@ -2,6 +2,7 @@ import { X } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { modelNoteKind } from "../../../common/notes/noteKinds.ts"
 import { PersonalModelImprovementCard } from "../../chat/personalModel/PersonalModelImprovementCard.tsx"
+import { dateText } from "../../kit/display/facts.ts"
 import { IconButton, NamedIcon } from "../../kit/index.ts"
 import { familyLabel } from "../../models/personalFamilies.ts"
 import type { ModelNode } from "./modelNodes.ts"
@@ -74,7 +75,7 @@ function factsOf({ model: { status }, item }: ModelNode): readonly Fact[] {
   return [
     ["Source", source ?? ""],
     ["Size", formatCharCount(chars ?? 0)],
-    ["Shared", created_at ? new Date(created_at).toLocaleDateString() : ""],
+    ["Shared", created_at ? dateText(created_at) : ""],
   ]
 }
 

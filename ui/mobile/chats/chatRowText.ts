@@ -1,5 +1,6 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 
 interface ChatRowFacts {
   readonly messageCount: number
@@ -20,7 +21,7 @@ export function chatRowText(chat: Chat, facts: ChatRowFacts): string {
     projectName,
     messageCount > 0 ? countOf(messageCount, "message") : "Empty",
   ]
-  return parts.filter(Boolean).join(" · ")
+  return factsLine(parts)
 }
 
 const sharerOf = ({ sharedRole, sharedOwner }: Chat) =>

@@ -6,6 +6,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
 import { getCollabDoc, removeDocShare } from "../../collab/calls.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 import { TextBox } from "../../kit/index.ts"
 import { lostRecords } from "../../library/cloud/removeCloudDoc.ts"
 import { exchangeWhole } from "../../library/cloud/useSharedCloudDoc.ts"
@@ -173,7 +174,7 @@ function headLine(document: CollabDocument): string {
     my_role !== "owner" && `from ${ownerName(document)}`,
     `updated ${shortTimeAgo(updated_at)}`,
   ]
-  return facts.filter(Boolean).join(" · ")
+  return factsLine(facts)
 }
 
 function linkQuestion(address: string): Confirmation {

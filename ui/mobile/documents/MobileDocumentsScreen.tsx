@@ -5,6 +5,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { searchFor } from "../../../common/searchFor.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 import { isEnter } from "../../kit/index.ts"
 import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
 import { findSharedChat } from "../../state/sharingAccount.ts"
@@ -212,7 +213,7 @@ function CloudDocument({ document, onOpen }: DocumentRowProps) {
     <MobileListRow
       icon={<CloudDocIcon kind={doc_kind} />}
       title={title}
-      sub={facts.filter(Boolean).join(" · ")}
+      sub={factsLine(facts)}
       trailing={<ShortAge at={updated_at} />}
       onClick={() => onOpen(id)}
     />

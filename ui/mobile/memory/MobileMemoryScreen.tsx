@@ -4,6 +4,7 @@ import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds
 import type { MemoryNote, MemoryVault, NoteType } from "../../../common/records/memory.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { searchFor } from "../../../common/searchFor.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   MobileChips,
@@ -66,9 +67,12 @@ export function MobileMemoryScreen() {
                 {note.name}
               </>
             }
-            sub={[vaultLabel(note, vaults), memoryKindInfo(note.type).label, scopeLabel(note, projects), note.excerpt]
-              .filter(Boolean)
-              .join(" · ")}
+            sub={factsLine([
+              vaultLabel(note, vaults),
+              memoryKindInfo(note.type).label,
+              scopeLabel(note, projects),
+              note.excerpt,
+            ])}
             trailing={<ShortAge at={note.updated} />}
             onClick={() => open(note)}
           />

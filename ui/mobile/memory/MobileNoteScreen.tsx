@@ -3,6 +3,7 @@ import { useMemo, useState } from "react"
 import { memoryKindInfo, memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import { foldedName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 import { NoteMarkdown } from "../../memory/note/NoteMarkdown.tsx"
 import { emptyNote, type FullNote, NEW_NOTE_KEY, type NoteForm } from "../../memory/note/noteForm.ts"
 import { useNote } from "../../memory/note/useNote.ts"
@@ -141,7 +142,7 @@ function KnownNoteScreen({ name, vaultId }: KnownNoteScreenProps) {
 
 function headLine({ type, scope, scopeName, pinned }: MemoryNote): string {
   const place = scope === "global" ? "Global" : scopeName || "Project"
-  return [memoryKindInfo(type).label, place, pinned && "Pinned"].filter(Boolean).join(" · ")
+  return factsLine([memoryKindInfo(type).label, place, pinned && "Pinned"])
 }
 
 function NoteText({ note: { content, tags }, vaultId }: { note: FullNote; vaultId: string | undefined }) {

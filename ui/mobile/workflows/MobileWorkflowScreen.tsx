@@ -5,6 +5,7 @@ import type { Workflow, WorkflowRun } from "../../../common/records/automation.t
 import { CloudRunStatusIcon } from "../../automation/cloud/CloudRunStatusIcon.tsx"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
 import { useCloudRuns } from "../../automation/cloud/useCloudRuns.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 import { cx, TextBox } from "../../kit/index.ts"
 import { plainText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -112,7 +113,7 @@ function RunRow({ run }: { run: WorkflowRun }) {
     <MobileListRow
       icon={<CloudRunStatusIcon status={status} />}
       title={<span className={cx(runStatusClass(status))}>{runStatusLabel(status)}</span>}
-      sub={[delay, plainText(output_preview ?? ""), error].filter(Boolean).join(" · ") || trigger_reason}
+      sub={factsLine([delay, plainText(output_preview ?? ""), error]) || trigger_reason}
       trailing={<ShortAge at={created_at} />}
       onClick={() => push(`run:${id}`, <MobileRunScreen runId={id} />)}
     />

@@ -2,6 +2,7 @@ import { ChevronRight, Workflow as WorkflowIcon } from "lucide-react"
 import { useEffect, useMemo } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
+import { factsLine } from "../../kit/display/facts.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MobileEmptyState, MobileListRow, MobileScreen } from "../kit/index.ts"
 import { useMobileNav } from "../mobileNav.ts"
@@ -45,7 +46,7 @@ function WorkflowRow({ workflow }: { workflow: Workflow }) {
     <MobileListRow
       icon={<WorkflowIcon className="i" />}
       title={name}
-      sub={facts.filter(Boolean).join(" · ")}
+      sub={factsLine(facts)}
       trailing={<ChevronRight className="i" />}
       onClick={() => push(`flow:${id}`, <MobileWorkflowScreen workflow={workflow} />)}
     />

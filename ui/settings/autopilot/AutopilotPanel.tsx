@@ -3,6 +3,7 @@ import { useEffect, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { AutopilotSnapshot, AutopilotTask } from "../../../common/records/autopilot.ts"
 import { getBridge } from "../../bridge.ts"
+import { dateText } from "../../kit/display/facts.ts"
 import { Button, ConfirmDialog, cx, IconButton } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { Entry } from "../Entry.tsx"
@@ -122,6 +123,6 @@ function historyText({ lastRun, runsToday, budget }: AutopilotTask): string {
   const today = runsToday ? ` · ${runsToday} of ${budget.runsPerDay} runs today` : ""
   if (!lastRun) return `Has not run yet${today}`
   const format = { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" } as const
-  const time = new Date(lastRun.at).toLocaleString(undefined, format)
+  const time = dateText(lastRun.at, format)
   return `Last run ${time} — ${lastRun.ok ? "finished" : `stopped: ${lastRun.error || "error"}`}${today}`
 }

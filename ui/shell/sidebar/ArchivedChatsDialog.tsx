@@ -2,6 +2,7 @@ import { Archive, ArchiveRestore, MessageSquare, Trash2, X } from "lucide-react"
 import { useMemo, useRef } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { dateText, factsLine } from "../../kit/display/facts.ts"
 import { IconButton, Modal, useEscape, useRowWindow } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
@@ -87,9 +88,7 @@ function ArchivedRow({ chat, onOpened }: { chat: Chat; onOpened: () => void }) {
         <MessageSquare className="i" />
         <span className="cut">
           {chat.title}
-          <small className="cut">
-            {projectName ?? "No project"} · {new Date(chat.updatedAt).toLocaleDateString()}
-          </small>
+          <small className="cut">{factsLine([projectName ?? "No project", dateText(chat.updatedAt)])}</small>
         </span>
       </button>
       <IconButton title="Restore" onClick={() => archiveChat(chat.id)}>

@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises"
 import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
 import { messageOf } from "../common/failure.ts"
 import { textOf } from "../common/json.ts"
+import type { CloudRunProgress } from "../common/records/automation.ts"
 import { type Automation, automationById, automationsWhere, limitRefusal, spendCredits } from "./automations.ts"
 import { CloudTools } from "./cloudTools.ts"
 import { complete } from "./completion.ts"
@@ -199,22 +200,34 @@ export class Runner {
       delayed: (reason) => this.#noteDelay(id, reason),
       waitsUntil: this.#waitsUntil(run),
       progress: (segments, credits, toolCalls) => {
-        db.transaction(() => {
-          // Paid is paid, whatever has become of the run.
-          if (credits) spendCredits(db, run.automation, credits, now())
-          const stored = runById(db, id)
-          if (!stored) return
-          const { progress } = stored
-          const counted = {
-            credits_charged: progress.credits_charged + (credits ?? 0),
-            ...(credits === null && { is_cost_unknown: true as const }),
-            tool_calls: progress.tool_calls + toolCalls,
-          }
-          const told = [...run.progress.segments, ...segments.map((segment) => ({ ...segment, step: stepName(run) }))]
-          saveRun(db, { ...stored, progress: { ...progress, ...counted, segments: told, progress_at: this.#at() } })
-        })
+        const told = [...run.progress.segments, ...segments.map((segment) => ({ ...segment, step: stepName(run) }))]
+        this.#count(run, credits, ({ tool_calls }) => ({
+          tool_calls: tool_calls + toolCalls,
+          segments: told,
+          progress_at: this.#at(),
+        }))
         if (!isRunning()) throw new StepEnded(stopped)
       },
+    })
+  }
+
+  /** Paid is paid, whatever has become of the run. Null: nobody knows how much. */
+  #count(
+    { automation, progress: { id } }: StoredRun,
+    credits: number | null,
+    more: (progress: CloudRunProgress) => Partial<CloudRunProgress> = () => ({}),
+  ): void {
+    const { db, now } = this.#place
+    db.transaction(() => {
+      if (credits) spendCredits(db, automation, credits, now())
+      const stored = runById(db, id)
+      if (!stored) return
+      const { progress } = stored
+      const counted = {
+        credits_charged: progress.credits_charged + (credits ?? 0),
+        ...(credits === null && { is_cost_unknown: true as const }),
+      }
+      saveRun(db, { ...stored, progress: { ...progress, ...counted, ...more(progress) } })
     })
   }
 
@@ -275,7 +288,7 @@ export class Runner {
     const question = `${rules.join("\n")}\n\nResult of the last round:\n${run.state.previous}\n\nIs the goal reached, or does the stop condition hold? Answer yes or no.`
     const body = { model: fields.model, messages: [{ role: "user" as const, content: question }] }
     const { text } = await complete(this.#place.models, body, signal, {
-      spend: (credits) => spendCredits(this.#place.db, id, credits ?? 0, this.#place.now()),
+      spend: (credits) => this.#count(run, credits),
       waits: (reason) => {
         const isOff = automationById(this.#place.db, id)?.paused_at !== paused_at
         if (reason && isOff) throw new StepEnded(stopped)

@@ -384,6 +384,11 @@ test("an automation repeats with its result until its goal is reached, or its mo
   await start(ada, goal.id)
   const untilGoal = ["loop 2 succeeded", "manual 1 succeeded"]
   await expect.poll(() => rounds(goal.id)).toEqual(untilGoal)
+  const { runs } = await answerOf<{ runs: WorkflowRun[] }>(ada.routineRuns(goal.id))
+  // Each round, and the question after it.
+  await expect
+    .poll(async () => (await answerOf<CloudRunProgress>(ada.runProgress(runs[0]!.id))).credits_charged)
+    .toBe(0.2)
 
   const limits = { trigger_kind: "schedule", schedule_type: "daily", enabled: true, max_cost_credits_per_run: 0.3 }
   const capped = await create(ada, [step("One", "Count")], { ...loop, ...limits })

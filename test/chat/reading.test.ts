@@ -91,7 +91,7 @@ test("in a long chat a selection keeps its beginning, the place outlasts another
   await app.waitUntil(`${row("m59")} && ${isAtEnd}`)
 })
 
-test("the view follows an answer in spite of a click, and stays with the reader when the queue sends", async () => {
+test("the view follows an answer in spite of a click or a higher window, and stays with the reader when the queue sends", async () => {
   const steps = flowing("Here.", "\n\nA line.\n\nAnd one.\n\nAnd more.\n\nAnd on.")
   const chat = await TestChat.open(app, [{ repeat: true, steps }], { messages: longChat })
   await chat.send("Write")
@@ -102,6 +102,10 @@ test("the view follows an answer in spite of a click, and stays with the reader 
   }
   await grows(chat, 1000)
   await app.waitUntil(isAtEnd)
+  await app.resize(1300, 1200)
+  await grows(chat, 1000)
+  await app.waitUntil(isAtEnd)
+  await app.devtools("Emulation.clearDeviceMetricsOverride")
 
   await chat.send("Next")
   await app.waitFor("Take back")

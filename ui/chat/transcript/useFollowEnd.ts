@@ -29,14 +29,17 @@ export function useFollowEnd(
       if (target instanceof Element && target.closest("[aria-expanded]")) pressedAt = performance.now()
     }
     const isNearEnd = () => element.scrollHeight - element.scrollTop - element.clientHeight < NEAR_END_PX
-    let before = { top: element.scrollTop, height: element.scrollHeight }
+    const position = () => ({ top: element.scrollTop, height: element.scrollHeight, room: element.clientHeight })
+    let before = position()
     const onScroll = () => {
-      const { scrollTop: top, scrollHeight: height } = element
-      // A list that became shorter moves up by itself.
-      const wentUp = top < before.top - 1 && height >= before.height
+      const { top, height, room } = before
+      before = position()
+      // With more room the list moves by itself, and the reader stays who they were.
+      if (before.room > room) return
+      // So does one that became shorter.
+      const wentUp = before.top < top - 1 && before.height >= height
       if (wentUp) follows.current = false
       else if (isNearEnd()) follows.current = true
-      before = { top, height }
     }
     // While a message is being changed, its field and buttons must not move away under the pointer.
     const isChanged = () => element.contains(document.activeElement?.closest(".message-editor") ?? null)

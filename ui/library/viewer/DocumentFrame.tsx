@@ -25,6 +25,8 @@ interface DocumentFrameProps {
   picks: boolean
   onLoad: () => void
   answer: FrameAnswer
+  /** The reader writes in a field of the document, or does so no more. */
+  onWriting: (isWriting: boolean) => void
   onHover: (section: PointedSection | null) => void
   onPick: (section: PointedSection | null) => void
   postInspect: (command: InspectCommand) => void
@@ -59,6 +61,8 @@ export function DocumentFrame(props: DocumentFrameProps) {
     switch (message?.type) {
       case "hover":
         return props.onHover(message.path === null ? null : { path: message.path, label: message.label ?? "section" })
+      case "writing":
+        return props.onWriting(message.on)
       case "dismiss":
         return closeAskBox(false)
       case "pick":

@@ -5,9 +5,13 @@ import { accentRgbTriple, markdownPreviewHtml, previewHtml } from "../../../comm
 import { isTextKind } from "../../../common/fileKinds.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { libraryDocUrl, readLibraryDoc } from "../../engine/libraryDocs.ts"
+import { wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const SPIN_MS = 350
+/** So long a newer page waits for somebody who writes in the one before. */
+const WRITING_PATIENCE_MS = 60_000
+const WRITING_LOOK_MS = 250
 
 interface DocumentPage {
   readonly doc: LibraryEntry
@@ -29,6 +33,8 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
   /** What the frame shows, as far as it can be compared. */
   const shown = useRef<Promise<string | null>>(null)
   const patch = useRef<InspectCommand>(null)
+  /** The reader is at a field of the page, with something written. */
+  const isWriting = useRef(false)
   const query = { inspect: editable, accentRgb: accentRgbTriple(accent), ...(reloads > 0 && { v: reloads }) }
   const address = kind === "video" ? null : libraryDocUrl(id, query)
   const isServed = address !== null || kind === "video"
@@ -67,7 +73,13 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
   const refresh = useCallback(
     async (manual = false) => {
       if (manual) setIsReloading(true)
-      const isPatched = !manual && kind !== "video" && (await patchInPlace())
+      let isPatched = !manual && kind !== "video" && (await patchInPlace())
+      if (!isPatched && !manual && isWriting.current) {
+        const end = Date.now() + WRITING_PATIENCE_MS
+        while (isWriting.current && Date.now() < end) await wait(WRITING_LOOK_MS)
+        // Another change may have brought the newest page meanwhile.
+        isPatched = await patchInPlace()
+      }
       if (!isPatched && isServed) {
         noteShown()
         setReloads((count) => count + 1)
@@ -86,8 +98,12 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     reloads,
     isReloading,
     refresh,
+    onWriting: (on: boolean) => {
+      isWriting.current = on
+    },
     /** A document that was still loading has not heard of its newer text. */
     onFrameLoad: () => {
+      isWriting.current = false
       if (patch.current) postInspect(patch.current)
     },
   }

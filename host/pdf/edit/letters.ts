@@ -12,6 +12,9 @@ type Glyph = NonNullable<ReturnType<Font["glyphForCodePoint"]>>
 /** One or several letters that are joined to each other, as they are drawn. */
 interface Letter extends Glyph, DrawnLetter {}
 
+/** Those of Chinese and Japanese take a quarter of a second to read. */
+const shapers = new Map<TypefaceFile, Shaper>()
+
 const LEFT_TO_RIGHT = 4
 const RIGHT_TO_LEFT = 5
 const POSTSCRIPT_NAME = 6
@@ -23,11 +26,11 @@ const POSTSCRIPT_NAME = 6
 export class Letters implements Font {
   readonly postscriptName: string
   readonly unitsPerEm = 1000
-  // Those of Helvetica: a text has the same size and place in whichever letters it is written.
-  readonly ascent = 905
-  readonly descent = -212
-  readonly capHeight = 729
-  readonly xHeight = 524
+  // In whichever letters a text is written, it stands as high as in Helvetica. Marks below need more room than there.
+  readonly ascent = 718
+  readonly descent = -400
+  readonly capHeight = 718
+  readonly xHeight = 523
   readonly bbox = { minX: -500, minY: -500, maxX: 1500, maxY: 1200, width: 2000, height: 1700 }
   readonly italicAngle = 0
   readonly characterSet: number[] = []
@@ -36,7 +39,6 @@ export class Letters implements Font {
   readonly #harfbuzz: typeof import("harfbuzzjs")
   readonly #language: string | undefined
   readonly #files: readonly TypefaceFile[]
-  readonly #shapers: ReadonlyMap<TypefaceFile, Shaper>
   readonly #letters = new Map<string, Letter>()
   readonly #lines = new Map<string, Letter[]>()
 
@@ -44,14 +46,15 @@ export class Letters implements Font {
     this.#harfbuzz = harfbuzz
     this.#language = language
     this.#files = files
-    this.#shapers = new Map(
-      files.map((file) => {
-        const shaper = new harfbuzz.Font(new harfbuzz.Face(new harfbuzz.Blob(readFileSync(file.path)), file.index))
-        shaper.setScale(this.unitsPerEm, this.unitsPerEm)
-        return [file, shaper]
-      }),
-    )
-    this.postscriptName = this.#shapers.get(files[0]!)!.face.getName(POSTSCRIPT_NAME, "en") || "Letters"
+    this.postscriptName = this.#shaperOf(files[0]!).face.getName(POSTSCRIPT_NAME, "en") || "Letters"
+  }
+
+  #shaperOf(file: TypefaceFile): Shaper {
+    const { Blob, Face, Font } = this.#harfbuzz
+    const shaper = shapers.get(file) ?? new Font(new Face(new Blob(readFileSync(file.path)), file.index))
+    shaper.setScale(this.unitsPerEm, this.unitsPerEm)
+    shapers.set(file, shaper)
+    return shaper
   }
 
   static async of(files: readonly TypefaceFile[], language?: string): Promise<Letters> {
@@ -71,7 +74,7 @@ export class Letters implements Font {
   }
 
   #join(text: string, typeface: TypefaceFile, isBackwards: boolean): Letter[] {
-    const shaper = this.#shapers.get(typeface)!
+    const shaper = this.#shaperOf(typeface)
     const buffer = new this.#harfbuzz.Buffer()
     buffer.addText(text)
     buffer.guessSegmentProperties()

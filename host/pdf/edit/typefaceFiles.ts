@@ -118,7 +118,7 @@ export class TypefaceFile {
       tables.set(name, { at: list.getUint32(at + 8), length: list.getUint32(at + 12) })
     }
     const [looks, map] = [tables.get("OS/2"), tables.get("cmap")]
-    const isDrawn = ["glyf", "CFF ", "CFF2"].some((name) => tables.has(name))
+    const isDrawn = ["glyf", "CFF ", "CFF2"].some((name) => tables.has(name)) && !tables.has("sbix")
     return looks && map && isDrawn ? [new TypefaceFile(path, index, read(looks.at, looks.length), map)] : []
   }
 
@@ -144,7 +144,7 @@ export class TypefaceFile {
   }
 
   hasAll(text: string): boolean {
-    return Array.from(text).every((letter) => /[\s\u200c\u200d]/.test(letter) || this.#has(letter.codePointAt(0)!))
+    return Array.from(text).every((letter) => UNDRAWN.test(letter) || this.#has(letter.codePointAt(0)!))
   }
 
   #has(letter: number): boolean {
@@ -159,6 +159,9 @@ export class TypefaceFile {
     return letters[2 * low]! <= letter && letters[2 * low + 1]! >= letter
   }
 }
+
+/** Some of them join letters, or choose one of their forms. */
+const UNDRAWN = /[\s\p{Default_Ignorable_Code_Point}]/u
 
 const IN_SEGMENTS = 4
 const IN_GROUPS = 12

@@ -38,8 +38,9 @@ export class Typefaces {
       const spelled = spell(text, new Set(font.getCharacterSet()))
       if (spelled !== undefined) return { text: spelled, font }
     }
-    for (const form of ["NFC", "NFKC"]) {
-      const spelled = text.normalize(form).replace(UNSEEN, "")
+    const seen = text.replace(UNSEEN, (sign) => (JOINER.test(sign) ? sign : ""))
+    // Accents are joined to their letters. Chinese characters keep the form that they have in somebody's name.
+    for (const spelled of [seen.replace(/\P{M}\p{M}+/gu, (letter) => letter.normalize()), seen.normalize("NFKC")]) {
       const files = typefacesWith(spelled, kind)
       if (files) return { text: spelled, font: await this.#drawn(files) }
     }
@@ -81,8 +82,10 @@ export async function typesetOrRefuse(typefaces: Typefaces, wanted: string, kind
   throw new Refusal(`no typeface here has all the letters of "${wanted.slice(0, 80)}", so it can't be drawn.`)
 }
 
-/** Signs that nobody sees, but for the ends of lines and those that join letters or part them. */
-const UNSEEN = /(?![\n\r\t\u200c\u200d])[\p{Cc}\p{Cf}]/gu
+/** Signs that nobody sees, but for the ends of lines. */
+const UNSEEN = /(?![\n\r\t])[\p{Cc}\p{Cf}]/gu
+/** In some scripts these tell how the letters beside them look. */
+const JOINER = /[\u200c\u200d]/
 
 /** The text with the letters of a typeface: accents are joined to their letters, and joined letters parted, as it has them. */
 function spell(text: string, letters: ReadonlySet<number>): string | undefined {

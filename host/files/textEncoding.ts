@@ -1,7 +1,9 @@
 import { isAscii, isUtf8 } from "node:buffer"
+import iconv from "iconv-lite"
+import { encodingByLetters } from "./lettersOfText.ts"
 
 // How the bytes of a text are read. Files say it by a byte-order mark, and pages by a name in their head; what is left is
-// UTF-8 or comes from a Windows program.
+// UTF-8 or comes from an older program, and its letters tell.
 
 /** Bytes in, characters out. With `stream`, a character may go on in the next piece. */
 export interface Decoder {
@@ -9,6 +11,8 @@ export interface Decoder {
 }
 
 const WINDOWS = "windows-1252"
+/** Has the tones of its letters behind them. */
+const VIETNAMESE = "windows-1258"
 const NAMED_WITHIN = 4096
 
 export interface Mark {
@@ -34,7 +38,7 @@ export function encodingOf(content: Buffer, announced = ""): string {
   const text = content.toString()
   const broken = text.match(/\ufffd/g)?.length ?? 0
   const whole = text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0
-  return whole >= broken ? "utf-8" : WINDOWS
+  return whole >= broken ? "utf-8" : encodingByLetters(content)
 }
 
 const NAME_IN_PAGE = /(<\?xml\s[^>]*\bencoding\s*=\s*["']|<meta\s[^>]*\bcharset\s*=\s*["']?)([\w.:-]+)/i
@@ -62,8 +66,19 @@ function knownEncoding(name: string): string | undefined {
   }
 }
 
-export const decoderOf = (encoding: string): Decoder =>
-  encoding === WINDOWS ? windowsDecoder : new TextDecoder(encoding, { ignoreBOM: true })
+export function decoderOf(encoding: string): Decoder {
+  if (encoding === WINDOWS) return windowsDecoder
+  // Of those that the library has, Node lacks many characters, such as every third Korean syllable.
+  if (encoding.startsWith("utf-") || !iconv.encodingExists(encoding))
+    return new TextDecoder(encoding, { ignoreBOM: true })
+  const decoder = iconv.getDecoder(encoding)
+  return {
+    decode(bytes, { stream } = { stream: false }) {
+      const text = decoder.write(Buffer.from(bytes)) + (stream ? "" : (decoder.end() ?? ""))
+      return encoding === VIETNAMESE ? text.normalize("NFC") : text
+    },
+  }
+}
 
 // Node reads this encoding as Latin-1, which has no such characters. Bytes without one stay what they are.
 const windowsCharacters = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ"
@@ -81,11 +96,20 @@ export function encodeText(text: string, encoding: string): Buffer | undefined {
   const bytesOf = bytesByCharacter(encoding)
   const bytes: number[] = []
   for (const character of text) {
-    const found = bytesOf.get(character)
-    if (!found) return undefined
-    bytes.push(...found)
+    const written = encoding === VIETNAMESE && !bytesOf.has(character) ? withToneBehind(character) : character
+    for (const part of written) {
+      const found = bytesOf.get(part)
+      if (!found) return undefined
+      bytes.push(...found)
+    }
   }
   return Buffer.from(bytes)
+}
+
+function withToneBehind(letter: string): string {
+  const parts = letter.normalize("NFD")
+  const tone = /[\u0300\u0301\u0303\u0309\u0323]/.exec(parts)?.[0]
+  return tone ? parts.replace(tone, "").normalize("NFC") + tone : letter
 }
 
 /** By trying all single bytes, and then the pairs of those that mean nothing alone. */

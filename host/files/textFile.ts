@@ -9,14 +9,18 @@ const CHUNK_BYTES = 256 * 1024
 const MAX_FOREIGN_CHUNKS = 16
 const LINE_FEED = 10
 
-/** Judged by the beginning of a file: a zero byte, or mostly invalid characters, are no text. */
+/** Beside tabs and line ends also the end of a DOS file, and what colours a terminal. */
+const TEXT_CONTROLS = [9, 10, 12, 13, 26, 27]
+
+/** Judged by the beginning of a file: a zero byte is no text, nor are control characters among mostly invalid ones. */
 export function isText(start: Uint8Array): boolean {
   if (markOf(start).encoding?.startsWith("utf-16")) return true
   const sample = Buffer.from(start.buffer, start.byteOffset, Math.min(SAMPLE_BYTES, start.byteLength))
   if (sample.includes(0)) return false
   if (encodingNamedIn(sample)) return true
   const text = sample.toString()
-  return text.split("\ufffd").length - 1 <= text.length / 2
+  if (text.split("\ufffd").length - 1 <= text.length / 2) return true
+  return sample.every((byte) => byte >= 0x20 || TEXT_CONTROLS.includes(byte))
 }
 
 export interface TextFile {

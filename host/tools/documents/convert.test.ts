@@ -141,25 +141,26 @@ test("who reads a copy hears that its source has been changed since", async () =
   const elsewhere = mkdtempSync(join(tmpdir(), "pelmora-elsewhere-"))
   mkdirSync(join(root, "club"))
   const workbook = (paid: string) => writeXlsx([{ name: "Members", rows: [["Bauer", paid]] }]).file
+  const [owes, hasPaid] = [workbook("owes"), workbook("has paid")]
   const grep = grepWith([{ call: callOf(searchTasks) as WorkerThread<SearchTasks>["call"] }])
   const sources = { "club/members.xlsx": "club/members.md", [join(elsewhere, "list.xlsx")]: "converted/list.md" }
   for (const [source, copy] of Object.entries(sources)) {
     const place = resolve(root, source)
     const read = async () => [await run(readFile, { path: copy }), await run(grep, { pattern: "Bauer", path: copy })]
     const note = `[${copy} is a text copy of ${source}, which has been changed since. Read it anew with convert_document, path "${source}".]`
-    writeFileSync(place, workbook("owes"))
+    writeFileSync(place, owes)
     await convert({ path: source })
     const upToDate = await read()
-    writeFileSync(place, workbook("owes")) // as a copied folder has it
+    writeFileSync(place, owes) // as a copied folder has it
     assert.deepEqual(await read(), upToDate)
 
-    writeFileSync(place, workbook("has paid"))
+    writeFileSync(place, hasPaid)
     assert.deepEqual(await read(), [`${note}\n\n${upToDate[0]}`, `${upToDate[1]}\n\n${note}`])
     await convert({ path: source })
     assert.include((await read())[1], "has paid")
     assert.notInclude((await read()).join(), "changed since")
 
-    writeFileSync(place, workbook("owes"))
+    writeFileSync(place, owes)
     put(copy, readFileSync(join(root, copy), "utf8").replace("has paid", "has paid in cash"))
     assert.notInclude((await read()).join(), "changed since")
     rmSync(place)

@@ -1,0 +1,72 @@
+import { readFileSync } from "node:fs"
+import { createRequire } from "node:module"
+
+/** What the detector of the browsers exports: a program of its own, which takes and gives bytes of its memory. */
+interface Detector {
+  readonly memory: { readonly buffer: ArrayBuffer }
+  encodingdetector_new(): number
+  encodingdetector_feed(detector: number, bytes: number, length: number, isLast: 0 | 1): number
+  encodingdetector_guess(answer: number, detector: number, country: number, length: number, allowsUtf8: 0 | 1): void
+  __wbg_encodingdetector_free(detector: number): void
+  __wbindgen_add_to_stack_pointer(bytes: number): number
+  __wbindgen_malloc(length: number): number
+  __wbindgen_free(place: number, length: number): void
+}
+
+declare const WebAssembly: {
+  Module: new (program: Uint8Array) => object
+  Instance: new (module: object, imports: object) => { readonly exports: object }
+}
+
+let detector: Detector | undefined
+
+function loadDetector(): Detector {
+  const program = createRequire(import.meta.url).resolve("chardetng-wasm/dist/chardetng_wasm_bg.wasm")
+  const fail = () => {
+    throw new Error("The letters of a text could not be told.")
+  }
+  const imports = { "./chardetng_wasm_bg.js": { __wbindgen_throw: fail } }
+  return new WebAssembly.Instance(new WebAssembly.Module(readFileSync(program)), imports).exports as Detector
+}
+
+/** Of the words that have other letters than English ones. */
+const ENOUGH_BYTES = 300
+/** With fewer different ones, as with the one "ï" of "naïve", they could be those of many languages. */
+const TELLING_LETTERS = 4
+
+/** In which of the older encodings a text is, by its letters; where they leave it open, by the language of the computer. */
+export function encodingByLetters(content: Buffer, country = countryOfComputer): string {
+  let words = ""
+  for (const [word] of content.toString("latin1").matchAll(/[\x21-\x7f]{0,20}[\x80-\xff][\x21-\xff]*/g)) {
+    words += `${word} `
+    if (words.length > ENOUGH_BYTES) break
+  }
+  const text = Buffer.from(words.slice(0, 2 * ENOUGH_BYTES), "latin1")
+  const letters = new Set(text.filter((byte) => byte >= 0x80))
+  const isWhole = text.length === words.length
+  const told = guess(text, isWhole, "com")
+  // No Windows program writes the ones of that name, and some of them differ by a few letters only.
+  return letters.size < TELLING_LETTERS || told.startsWith("iso-8859-") ? guess(text, isWhole, country) : told
+}
+
+const countryOfComputer = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize().region ?? "US"
+
+function guess(text: Uint8Array, isWhole: boolean, country: string): string {
+  detector ??= loadDetector()
+  const own = detector
+  const put = (bytes: Uint8Array) => {
+    const place = own.__wbindgen_malloc(bytes.length)
+    new Uint8Array(own.memory.buffer).set(bytes, place)
+    return [place, bytes.length] as const
+  }
+  const run = own.encodingdetector_new()
+  own.encodingdetector_feed(run, ...put(text), isWhole ? 1 : 0)
+  const answer = own.__wbindgen_add_to_stack_pointer(-16)
+  own.encodingdetector_guess(answer, run, ...put(Buffer.from(country.toLowerCase())), 0)
+  const [place = 0, length = 0] = new Int32Array(own.memory.buffer, answer, 2)
+  const name = Buffer.from(own.memory.buffer, place, length).toString()
+  own.__wbindgen_free(place, length)
+  own.__wbindgen_add_to_stack_pointer(16)
+  own.__wbg_encodingdetector_free(run)
+  return new TextDecoder(name).encoding
+}

@@ -138,7 +138,7 @@ test("a window begins with its open chat and its first rows, and gets every othe
     { groups: [{ chatIds: ["top"] }], chatIds: ["second", "gone", "third", "fourth"] },
   ]
   const ids = ["assistant", "folded", "open", "top", "second", "third", "fourth"]
-  const chats = Object.fromEntries(ids.map((id) => [id, chat(id, "x".repeat(200_000))]))
+  const chats = Object.fromEntries(ids.map((id) => [id, chat(id, "x".repeat(1_600_000))]))
   store.patch({ meta: { ...meta(...ids, "gone"), projects, activeChatId: "open" } as never, chats })
 
   const first = (await store.get({ inPortions: true }))!

@@ -15,8 +15,8 @@ type WholeState = Omit<AppStateMeta, "chatOrder"> & { readonly chats?: Chats }
 
 /** So much newer is our own record than the single file written at the same quit. */
 const SNAPSHOT_LEAD_MS = 2_000
-/** Chats that go to the page together hold it up for less than a frame. For the first of them the window waits. */
-const PORTION_BYTES = 500_000
+/** Each portion costs the page a look through all chats, and holds it up. For the first of them the window waits. */
+const PORTION_BYTES = 4_000_000
 const FIRST_PORTION_BYTES = 100_000
 
 /**

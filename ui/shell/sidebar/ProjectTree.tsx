@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, useDeferredValue, useEffect, useMemo, useRef, useState } from "react"
 import { forkDepthAndParent } from "../../kit/display/forkDepth.ts"
-import { cx, useRowWindow } from "../../kit/index.ts"
+import { cx, LoadingState, useRowWindow } from "../../kit/index.ts"
 import { useViewport } from "../../kit/viewport.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
@@ -41,7 +41,8 @@ export const ProjectTree = memo(function ProjectTree({ filter }: { filter: strin
   const last = rows.at(-1)
   return (
     <>
-      {!last && <p className="tree-empty">Nothing matches “{shownFilter}”.</p>}
+      {!last &&
+        (comingChatIds.length > 0 ? <LoadingState /> : <p className="tree-empty">Nothing matches “{shownFilter}”.</p>)}
       <div
         ref={scroller}
         className="tree"

@@ -20,9 +20,14 @@ import { restoredChats } from "./restoreWorkspace.ts"
 
 /** Brings the chats that the start has left out, in portions between which the page draws. False when some stay away. */
 export async function bringComingChats(set: SetState, get: GetState, chatOrder: readonly string[]): Promise<boolean> {
+  const ask = (ids: readonly string[]) => patiently(() => getBridge()?.appState?.more?.(ids))
+  let next: ReturnType<typeof ask> | undefined
   while (get().comingChatIds.length > 0) {
-    const portion = await patiently(() => getBridge()?.appState?.more?.(get().comingChatIds))
+    const portion = await (next ?? ask(get().comingChatIds))
     if (!portion) return false
+    // The host reads the next one while the page takes this one in.
+    const left = notIn(portion, get().comingChatIds)
+    next = left.length > 0 ? ask(left) : undefined
     const { state, unchanged, deleted } = withArrivedChats(get(), portion, chatOrder, nanoid(8))
     noteDeletedChats(get, deleted)
     for (const { id } of deleted) endChat(id)
@@ -60,9 +65,12 @@ function withArrivedChats(
     state: {
       projects: placed.projects,
       chats: Object.fromEntries([...ids].map((id) => [id, known[id]!])),
-      comingChatIds: comingChatIds.filter((id) => !portion.chats[id] && !portion.unreadable.includes(id)),
+      comingChatIds: notIn(portion, comingChatIds),
     },
     unchanged: Object.fromEntries(all.map((chat) => [chat.id, chat])),
     deleted,
   }
 }
+
+const notIn = ({ chats, unreadable }: SavedChats, ids: readonly string[]) =>
+  ids.filter((id) => !chats[id] && !unreadable.includes(id))

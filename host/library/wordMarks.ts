@@ -22,7 +22,8 @@ export function withMarks(document: Uint8Array): Buffer {
   const splices = paragraphs.flatMap((paragraph, index) => {
     const side = sideOf(xml, paragraph)
     const number = numbers[index] ?? ""
-    const isEmpty = !paragraph.text.trim() && !paragraph.holds.has("picture")
+    // Beside the cells of a table a number can be all that is seen.
+    const isEmpty = !paragraph.text.trim() && !paragraph.holds.has("picture") && !(number && paragraph.cell)
     const isLine = isEmpty && paragraph.holds.has("line")
     const lines = linesToWriteOn(xml, paragraph)
     if (!isLine && ((!number && !side) || isEmpty)) return lines
@@ -65,7 +66,7 @@ export const withAttributes = (html: string): string =>
     .replace(STRAY, "")
 
 const LIST_TAG = new RegExp(
-  `<(/?)(ol|ul|li|td|th)(\\s[^<>]*)?>(?:((?:<a [^>]*></a>)*)${MARK}([^${MARK}]*)${MARK}[^${MARK}]*${MARK})?(?=(<[ou]l>)?)`,
+  `<(/?)(ol|ul|li|table)(\\s[^<>]*)?>(?:((?:<a [^>]*></a>)*)${MARK}([^${MARK}]*)${MARK}[^${MARK}]*${MARK})?(?=(<[ou]l>)?)`,
   "g",
 )
 
@@ -77,9 +78,10 @@ export function withWords(html: string): string {
   /** For each open list the number that its next point would get. */
   const lists: { readonly name: string; next: number }[] = []
   const ends: string[] = []
-  let cells = 0
+  /** Whether each open table has more than one column, so that its cells hold no lists. */
+  const tables: boolean[] = []
   return html
-    .replace(LIST_TAG, (tag, slash, name, attributes, anchors = "", number = "", inner = "") => {
+    .replace(LIST_TAG, (tag, slash, name, attributes, anchors = "", number = "", inner = "", at) => {
       const list = lists.at(-1)
       if (name === "ol" || name === "ul") {
         if (slash) lists.pop()
@@ -87,13 +89,14 @@ export function withWords(html: string): string {
         return tag
       }
       if (name !== "li") {
-        cells += slash ? -1 : 1
+        if (slash) tables.pop()
+        else tables.push((html.slice(at, html.indexOf("</tr>", at)).match(/<t[dh][\s>]/g) ?? []).length > 1)
         return tag
       }
       if (slash || !list) return ends.pop() ?? tag
       // Notes are counted by the page itself.
       const own = attributes ? list.next : Number(/^(\d+)\.$/.exec(number)?.[1])
-      const isPoint = list.name === "ul" ? !inner : own > 0 && cells === 0
+      const isPoint = list.name === "ul" ? !inner : own > 0 && !tables.at(-1)
       ends.push(isPoint ? "</li>" : `</div><${list.name}>`)
       const goesOn = list.name === "ul" || own === list.next
       list.next = isPoint ? own + 1 : 1

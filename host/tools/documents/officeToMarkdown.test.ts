@@ -74,7 +74,7 @@ test("a contract keeps the numbers of its clauses, what a field shows, and names
     clause(1, 0, run("End")),
     clause(2, 0, run("a point")),
     clause(2, 1, run("below it")),
-    `<w:tbl><w:tr><w:tc>${clause(1, 0, run("Sweep"))}</w:tc><w:tc><w:p>${run("Ann")}</w:p></w:tc></w:tr></w:tbl>`,
+    `<w:tbl>${["Sweep", ""].map((task) => `<w:tr><w:tc>${clause(1, 0, task && run(task))}</w:tc><w:tc><w:p>${run("Ann")}</w:p></w:tc></w:tr>`).join("")}</w:tbl>`,
   ]
   const level = (index: number, format: string, text: string) =>
     `<w:lvl w:ilvl="${index}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`
@@ -108,6 +108,7 @@ Contract KX-4471 with 髙橋
   - below it
 
 | 4. Sweep | Ann |
-| --- | --- |`,
+| --- | --- |
+| 5. | Ann |`,
   )
 })

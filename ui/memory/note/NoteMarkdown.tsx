@@ -50,7 +50,7 @@ export function NoteMarkdown({ content, vaultId, byName, onNavigate, onMissing }
   return (
     <OwnLinks value={drawLink}>
       <PictureFolder value={folder}>
-        <MarkdownView text={text} />
+        <MarkdownView text={text} className="note-text" />
       </PictureFolder>
     </OwnLinks>
   )

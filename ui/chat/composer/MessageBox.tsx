@@ -41,7 +41,6 @@ export const MessageBox = memo(function MessageBox({ chatId, text, onChange, onS
         aria-label="Message"
         placeholder="Ask for anything, @ to mention, / for commands"
         rows={1}
-        dir="auto"
         onChange={({ currentTarget }) => {
           follow(currentTarget)
           onChange(currentTarget.value)

@@ -39,7 +39,6 @@ export function MessageEditor({ draft, takesFocus, onChange, onSend, onCancel, f
         ref={box}
         className="growing"
         aria-label="Message"
-        dir="auto"
         value={draft}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={(event) => {

@@ -16,6 +16,7 @@ import {
   setAuthorshipEffect,
 } from "./authorMarks.ts"
 import { COLLAB_EDITOR_THEME } from "./editorLook.ts"
+import { lineDirection } from "./lineDirection.ts"
 
 const AUTHORSHIP_DELAY_MS = 160
 const FLASH_PRUNE_MS = LIVE_EDIT_FLASH_MS + 300
@@ -71,6 +72,7 @@ export function openEditor(
       basicSetup,
       markdown(),
       EditorView.lineWrapping,
+      lineDirection,
       COLLAB_EDITOR_THEME,
       authorHighlightExtension(),
       EditorView.editable.of(canEdit),

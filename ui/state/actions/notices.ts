@@ -15,14 +15,15 @@ const EVENT_USAGE_KINDS: Partial<Record<ActivityKind, UsageEventKind>> = {
 }
 
 export interface NoticeActions {
-  pushToast: (toast: Omit<Toast, "id">) => void
+  /** With an id of its own, it can be taken back. */
+  pushToast: (toast: Omit<Toast, "id"> & { readonly id?: string }) => void
   dismissToast: (toastId: string) => void
   logEvent: (kind: ActivityKind, label: string, chatId?: string) => void
 }
 
 export const noticeActions: Slice<NoticeActions> = (set, get) => ({
   pushToast(toast) {
-    const id = nanoid(8)
+    const { id = nanoid(8) } = toast
     set(({ toasts }) => ({ toasts: [...toasts, { ...toast, id }] }))
     const lifetimeMs = toast.ttl ?? (toast.kind === "warn" ? 6_000 : 4_000)
     if (lifetimeMs > 0) setTimeout(() => get().dismissToast(id), lifetimeMs)

@@ -4,7 +4,7 @@ import { defaultSettings, type Settings } from "../../../common/records/settings
 import type { AppStateMeta, Project, SavedAppState } from "../../../common/records/workspace.ts"
 import { restoredLayout } from "../start/restoreLayout.ts"
 import { restoredWorkspace } from "../start/restoreWorkspace.ts"
-import type { AppStore } from "../store.ts"
+import { useAppStore } from "../store.ts"
 import { firstState } from "../workspaceState.ts"
 import { statePatch } from "./appState.ts"
 import { normalizeLoadedChats } from "./repairChats.ts"
@@ -73,19 +73,19 @@ test("many new chats go in portions, behind what the user has done, and the serv
   ])
 })
 
-test("a save that was refused is tried again without a further change", async () => {
+test("a save that was refused is tried again without a further change, and the notice goes with it", async () => {
   vi.useFakeTimers()
   const patch = vi.fn().mockRejectedValueOnce(new Error("The disk is full.")).mockResolvedValue(true)
   Object.assign(window, { pmr: { isDesktop: true, appState: { patch } } })
-  const toasts: object[] = []
-  installPersistence(
-    () => ({ ...firstState(), pushToast: (toast: object) => toasts.push(toast) }) as unknown as AppStore,
-  )
+  const notices = () => useAppStore.getState().toasts.map(({ text }) => text)
+  installPersistence(useAppStore.getState)
   scheduleStateSave()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(notices()).toEqual(["Your latest changes could not be saved. The disk is full."])
   await vi.advanceTimersByTimeAsync(60_000)
   expect(patch).toHaveBeenCalledTimes(2)
   expect(patch.mock.lastCall?.[0].full).toBe(true)
-  expect(toasts).toHaveLength(1)
+  expect(notices()).toEqual([])
   Reflect.deleteProperty(window, "pmr")
   vi.useRealTimers()
 })

@@ -53,17 +53,19 @@ function sendPortion(): boolean {
   const state = readState?.()
   if (!state) return true
   return persistAppState(state, (failure, isLeft) => {
-    tellOfFailure(failure, state.pushToast)
+    tellOfFailure(failure, state)
     if (isLeft) scheduleStateSave()
   })
 }
 
 let isUnsaved = false
+const NOTICE = "unsaved"
 
 /** Once, until a save has succeeded again. */
-function tellOfFailure(failure: string | null, pushToast: AppStore["pushToast"]): void {
+function tellOfFailure(failure: string | null, { pushToast, dismissToast }: AppStore): void {
   const text = `Your latest changes could not be saved. ${failure}`
-  if (failure !== null && !isUnsaved) pushToast({ kind: "warn", text, ttl: 0 })
+  if (failure !== null && !isUnsaved) pushToast({ id: NOTICE, kind: "warn", text, ttl: 0 })
+  if (failure === null && isUnsaved) dismissToast(NOTICE)
   isUnsaved = failure !== null
   // The disk may have room again, and the user may change nothing more before a crash.
   if (isUnsaved) timer ??= setTimeout(flushStateSave, RETRY_MS)

@@ -108,6 +108,14 @@ test.each<[string, edit: DocxEditOp, rows: string[]]>([
   expect(() => editDocx(document, [unseen])).toThrow("edits[0]: paragraph 6 stands in a table cell that the merged one")
   const divided = { paragraph: 5, insert_after: "Law\tEve" }
   expect(() => editDocx(document, [divided])).toThrow('edits[0]: "Law" would divide the merged cell "IT"')
+  // Its other rows would get into the team above.
+  const [first, second] = [
+    [4, 5],
+    [6, 7],
+  ].map((row) => row.map((paragraph) => ({ paragraph, delete: true })))
+  expect(() => editDocx(document, first!)).toThrow("a merged cell begins in a table row")
+  assert.include(bodyOf(editDocx(document, second!).document), "Ann")
+  assert.notInclude(bodyOf(editDocx(document, [...first!, ...second!]).document), "Ann")
 })
 
 test("two rows can be added at once, and look like the one above them and not like the total", () => {

@@ -1,6 +1,7 @@
-import { extentsOfRows, withRowProperties } from "./newRow.ts"
+import { withRowProperties } from "./newRow.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { applySplices, type Splice } from "./splices.ts"
+import { cellsOf, tableRows } from "./tableRows.ts"
 
 /**
  * Stands in the start tag of a paragraph that a call deletes, until its end. The number of the paragraph stays as it is
@@ -16,6 +17,9 @@ const FILLED_PARAGRAPH = new RegExp(
 export const withoutFilled = (xml: string): string =>
   xml.includes(FILLED) ? xml.replace(FILLED_PARAGRAPH, "").replaceAll(FILLED, "") : xml
 
+const SHARED_CELL =
+  "a merged cell begins in a table row whose paragraphs were all deleted, and the rows below share it. Give that row the texts of the next one that stays, and delete that one instead."
+
 const PARAGRAPH = /<w:p(?=[\s>/])/g
 const NEAR = 200
 const WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tr[\s>]|<w:tbl>).)*?<\/w:tbl>/gs
@@ -24,7 +28,8 @@ const WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tr[\s>]|<w:tbl>).)*?<\/w:tbl>/gs
 export function withoutEmptiedRows(xml: string, revision: Revision): { xml: string; isClean: boolean } {
   if (!xml.includes(GONE)) return { xml, isClean: true }
   const splices: Splice[] = []
-  for (const { start, end } of extentsOfRows(xml).sort((a, b) => a.start - b.start)) {
+  const { rows, below, seenAt } = tableRows(xml)
+  for (const { start, end } of rows.toSorted((a, b) => a.start - b.start)) {
     const row = xml.slice(start, end)
     const isEmptied = row.match(PARAGRAPH)?.length === row.split(GONE).length - 1
     // A table of one row is mostly a box for a text, and nobody has asked for that to go.
@@ -34,6 +39,10 @@ export function withoutEmptiedRows(xml: string, revision: Revision): { xml: stri
     const mark = () => `${revisionTag("w:del", revision)}/>`
     splices.push({ start, end, text: revision.tracked ? withRowProperties(row, (all) => all + mark()) : "" })
   }
+  const goes = (at: number) => splices.some(({ start, end }) => start <= at && at < end)
+  for (const row of splices.map(below))
+    for (const { column, isCovered } of row && !goes(row.start) ? cellsOf(xml, row) : [])
+      if (isCovered && goes(seenAt(row, column)!.start)) throw new Error(SHARED_CELL)
   const left = applySplices(xml, splices)
   const whole = splices.length > 0 && !revision.tracked ? left.replace(WITHOUT_ROWS, "") : left
   return { xml: whole.replaceAll(GONE, ""), isClean: !whole.includes(GONE) }

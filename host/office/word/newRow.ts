@@ -3,18 +3,8 @@ import { buildParagraph, modelOf, personal } from "./newParagraph.ts"
 import type { Paragraph } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { applySplices, type Splice } from "./splices.ts"
-import { findCloseIdx, scanTags } from "./tags.ts"
+import { cellsOf, tableRows } from "./tableRows.ts"
 import type { Extent } from "./units.ts"
-
-interface Cell extends Extent {
-  /** Its start tag and its properties, as written. */
-  readonly head: string
-  readonly properties: string
-  readonly column: number
-  /** With others above or below it. */
-  readonly isMerged: boolean
-  readonly isCovered: boolean
-}
 
 /** Where a new paragraph stands beside another one. */
 export type Insertion = "insert_after" | "insert_before"
@@ -31,19 +21,11 @@ export function planRow(
   texts: readonly string[],
   revision: Revision,
 ): { splice: Splice; seen: readonly string[] } | undefined {
-  const rows = extentsOfRows(xml)
-  const follows = (one: Extent, next: Extent) =>
-    one.end <= next.start && !/<w:p[\s>]|<\/w:tbl>/.test(xml.slice(one.end, next.start))
-  const above = (row: Extent) => rows.find((one) => follows(one, row))
+  const { rows, above, below, seenAt } = tableRows(xml)
   const paragraphsIn = ({ start, end }: Extent) => paragraphs.filter((one) => start < one.start && one.end < end)
-  /** The cell whose text is seen at a place of a row. */
-  const seenAt = (row: Extent | undefined, column: number): Cell | undefined => {
-    const cell = row && cellsOf(xml, row).find((one) => one.column === column)
-    return cell?.isCovered ? (seenAt(above(row!), column) ?? cell) : cell
-  }
 
   const own = rows.find(({ start, end }) => start < beside.start && beside.end < end)!
-  const [before, behind] = op === "insert_after" ? [own, rows.find((one) => follows(own, one))] : [above(own), own]
+  const [before, behind] = op === "insert_after" ? [own, below(own)] : [above(own), own]
   const alike = [before, behind].filter((row) => row && cellsOf(xml, row).length === texts.length) as Extent[]
   const cells = cellsOf(xml, own).length
   if (alike.length === 0 && cells === 1) return undefined
@@ -85,42 +67,6 @@ const textOf = (paragraphs: readonly Paragraph[]): string =>
     .map(({ text }) => text)
     .join(" ")
     .trim()
-
-/** The innermost ones first. */
-export function extentsOfRows(xml: string): Extent[] {
-  const rows: Extent[] = []
-  const open: number[] = []
-  for (const { 0: tag, index } of xml.matchAll(/<w:tr(?:\s[^>]*)?>|<\/w:tr>/g))
-    if (!tag.startsWith("</")) open.push(index)
-    else if (open.length > 0) rows.push({ start: open.pop()!, end: index + tag.length })
-  return rows
-}
-
-function cellsOf(xml: string, row: Extent): Cell[] {
-  const text = xml.slice(row.start, row.end)
-  const tags = scanTags(text)
-  const cells: Cell[] = []
-  let column = 0
-  for (let at = 0; at < tags.length; at++) {
-    const { name, closing, start, end } = tags[at]!
-    const close = name === "w:tc" && !closing ? findCloseIdx(tags, at, name) : -1
-    if (close < 0) continue
-    const [properties = ""] = /^\s*<w:tcPr>.*?<\/w:tcPr>/s.exec(text.slice(end, tags[close]!.end)) ?? []
-    const merge = /<w:vMerge\b[^>]*>/.exec(properties)?.[0]
-    cells.push({
-      start: row.start + start,
-      end: row.start + tags[close]!.end,
-      head: text.slice(start, end),
-      properties,
-      column,
-      isMerged: !!merge,
-      isCovered: !!merge && !merge.includes('"restart"'),
-    })
-    column += Number(/<w:gridSpan\s+w:val="(\d+)"/.exec(properties)?.[1] ?? 1)
-    at = close
-  }
-  return cells
-}
 
 /** The properties of a cell that the one above covers, or that is no part of a merged one. */
 function mergedOrNot(properties: string, isCovered: boolean): string {

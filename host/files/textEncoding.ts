@@ -1,5 +1,6 @@
 import { isAscii, isUtf8 } from "node:buffer"
-import iconv from "iconv-lite"
+import { createRequire } from "node:module"
+import type Iconv from "iconv-lite"
 import { encodingByLetters } from "./lettersOfText.ts"
 
 // How the bytes of a text are read. Files say it by a byte-order mark, and pages by a name in their head; what is left is
@@ -68,9 +69,13 @@ function knownEncoding(name: string): string | undefined {
 
 export function decoderOf(encoding: string): Decoder {
   if (encoding === WINDOWS) return windowsDecoder
-  // Of those that the library has, Node lacks many characters, such as every third Korean syllable.
-  if (encoding.startsWith("utf-") || !iconv.encodingExists(encoding))
-    return new TextDecoder(encoding, { ignoreBOM: true })
+  return (!encoding.startsWith("utf-") && fullDecoder(encoding)) || new TextDecoder(encoding, { ignoreBOM: true })
+}
+
+/** The decoders of Node lack many characters, such as every third Korean syllable. */
+function fullDecoder(encoding: string): Decoder | undefined {
+  const iconv: typeof Iconv = createRequire(import.meta.url)("iconv-lite")
+  if (!iconv.encodingExists(encoding)) return undefined
   const decoder = iconv.getDecoder(encoding)
   return {
     decode(bytes, { stream } = { stream: false }) {

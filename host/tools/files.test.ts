@@ -89,6 +89,13 @@ describe("edit_file", () => {
     ["takes the replacement as it is", "price: 5", "5", "$& $1 $$", "price: $& $1 $$"],
     ["keeps the returns of Windows files", "a\r\nb\r\nc", "a\nb", "a\nx\ny", "a\r\nx\r\ny\r\nc"],
     ["finds a passage across mixed line ends", "a\nb\r\nc\nd\n", "b\nc", "x\ny", "a\nx\ny\nd\n"],
+    [
+      "finds letters that are stored with their signs apart",
+      "cafe\u0301 S\u0327ile\r\n\u1112\u1161\u11ab",
+      "café Şile\n한",
+      "a\nb",
+      "a\r\nb",
+    ],
     ["keeps a byte-order mark", "\ufeffab", "b", "c", "\ufeffac"],
     ["keeps UTF-16", Buffer.from("\ufeffab", "utf16le"), "b", "ü", Buffer.from("\ufeffaü", "utf16le")],
     [

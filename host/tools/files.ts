@@ -2,6 +2,7 @@ import type { FileHandle } from "node:fs/promises"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret, withinLines } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
+import { findJoined } from "../files/lettersApart.ts"
 import { encodingNamedIn, namingUtf8 } from "../files/textEncoding.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
@@ -153,18 +154,22 @@ export const editFile = hostTool({
 function replaceOnce(text: string, find: string, replace: string, path: string): { text: string; line: number } {
   // read_file shows no carriage returns, so the passage is looked for in a text without them.
   const plain = withoutReturns(text)
-  const passage = withoutReturns(find)
-  const at = plain.indexOf(passage)
-  if (at < 0) throw new Error(`\`find\` is not in ${path}. It must match the file exactly, white space included.`)
-  const times = occurrences(plain, passage)
+  const [found] = findJoined(plain, withoutReturns(find), firstPlace)
+  if (!found) throw new Error(`\`find\` is not in ${path}. It must match the file exactly, white space included.`)
+  const times = occurrences(plain, plain.slice(found.start, found.end))
   if (times > 1) throw new Error(`\`find\` occurs ${times} times in ${path}. Include more of the text around it.`)
   const replacement = mostlyHasReturns(text) ? withoutReturns(replace).replaceAll("\n", "\r\n") : replace
-  const start = placeWithReturns(text, at)
-  const end = placeWithReturns(text, at + passage.length)
+  const start = placeWithReturns(text, found.start)
+  const end = placeWithReturns(text, found.end)
   return {
     text: text.slice(0, start) + replacement + text.slice(end),
-    line: occurrences(plain.slice(0, at), "\n") + 1,
+    line: occurrences(plain.slice(0, found.start), "\n") + 1,
   }
+}
+
+function firstPlace(text: string, passage: string) {
+  const start = text.indexOf(passage)
+  return start < 0 ? [] : [{ start, end: start + passage.length }]
 }
 
 const mostlyHasReturns = (text: string): boolean =>

@@ -115,6 +115,28 @@ test("a file or folder that is called like a saved key is reached by the name th
   await rm(root, { recursive: true })
 })
 
+test("a file with a name from a Mac is reached by one that looks the same", async () => {
+  const root = await mkdtemp(join(tmpdir(), "names-"))
+  const stored = [
+    "Über uns/プラン й 한글.txt".normalize("NFD"),
+    "Über uns/Screenshot 9.41\u202fAM.txt".normalize("NFD"),
+  ]
+  await mkdir(join(root, "Über uns".normalize("NFD")))
+  for (const name of stored) await writeText(join(root, name), "old")
+  const call = (name: string, path: string) => dispatch({ name, root, args: { path, content: "new" } })
+  for (const name of ["Über uns/プラン й 한글.txt", "Über uns/Screenshot 9.41 AM.txt"]) {
+    assert.include((await call("read_file", name)).result, "old")
+    assert.isTrue((await call("write_file", name)).ok)
+  }
+  assert.isTrue((await call("write_file", "Über uns/Plan.txt")).ok)
+  // Who has both means the one that is named exactly.
+  await writeText(join(root, stored[0]!.normalize("NFC").replace("Ü", "U\u0308")), "second")
+  assert.include((await call("read_file", "Über uns/プラン й 한글.txt")).result, "second")
+  assert.deepEqual(await readdir(root), ["Über uns".normalize("NFD")])
+  assert.lengthOf(await readdir(join(root, "Über uns".normalize("NFD"))), 4)
+  await rm(root, { recursive: true })
+})
+
 test("without a working folder only what the user has put into the chat can be read", async () => {
   const home = await mkdtemp(join(tmpdir(), "given-"))
   await mkdir(join(home, "notes"))

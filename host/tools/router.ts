@@ -10,7 +10,7 @@ import { keyReference } from "../credentials/keys/keyReferences.ts"
 import { mustAnswer, whileAnswering } from "../files/answering.ts"
 import { insideRoot, pathFrom } from "../files/guards.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
-import { pathOnDisk } from "./namesOnDisk.ts"
+import { mayBeMeant, pathOnDisk } from "./namesOnDisk.ts"
 import { variablesIn } from "./ownKeys.ts"
 import type { HostTool } from "./tool.ts"
 
@@ -99,7 +99,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
 
   return async (call) => {
     const { name, args = {}, root } = call
-    const paths = pathArguments(name, args).filter((path) => variablesIn(path).length > 0)
+    const paths = pathArguments(name, args).filter((path) => variablesIn(path).length > 0 || mayBeMeant(path))
     if (paths.length === 0) return answer(call)
     try {
       const found = await Promise.all(paths.map((path) => pathOnDisk(root ?? "", path, secrets())))

@@ -283,6 +283,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${kept("R&amp;D &lt;1&gt; month")}</w:p>`,
   ],
   [
+    "letters are found that are stored with their signs apart",
+    `<w:p>${run("für Ay\u0301a S\u0327en, Büro".normalize("NFD"))}</w:p>`,
+    { find: "Aýa Şen", replace: "Ann Lee" },
+    `<w:p>${kept("für Ann Lee, Büro".normalize("NFD"))}</w:p>`,
+  ],
+  [
     "with all, a name becomes a longer form of itself just once",
     `<w:p>${run("Heron and Heron")}</w:p>`,
     { find: "Heron", replace: "Heron Ltd", all: true },

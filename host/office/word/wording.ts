@@ -1,3 +1,5 @@
+import { findJoined } from "../../files/lettersApart.ts"
+
 /** What Word documents have between words: also no-break, narrow and ideographic blanks. */
 const WS_RE = /[\t\n\v\f\r \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]/
 const STRETCHES = new RegExp(`${WS_RE.source}+`, "g")
@@ -11,7 +13,9 @@ export interface TextRange {
  * Where a phrase stands in the text of a paragraph. The exact wording wins; without it any white space in the one
  * stands for any in the other.
  */
-export function findRanges(text: string, needle: string): TextRange[] {
+export const findRanges = (text: string, needle: string): readonly TextRange[] => findJoined(text, needle, findWording)
+
+function findWording(text: string, needle: string): TextRange[] {
   const exact = occurrences(text, needle)
   if (exact.length > 0 || !WS_RE.test(needle)) return exact
   const wanted = needle.replace(STRETCHES, " ").trim()

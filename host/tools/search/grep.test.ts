@@ -24,7 +24,7 @@ beforeAll(() => {
     "root/binary": Buffer.from("one\0"),
     "root/utf16.txt": Buffer.from("\ufeffone", "utf16le"),
     "root/latin1.txt": Buffer.from("caf\xe9", "latin1"),
-    "root/words.md": "die Übergabe\nÜbergaben\nИван Щербаков\n新しいPDFを送る\nहिन्दी-भाषा\nfoo-bar",
+    "root/words.md": "die Übergabe\nÜbergaben\nИван Щербаков\n新しいPDFを送る\nहिन्दी-भाषा\nfoo-bar\nAys\u0327e",
     "odd/large.txt": "one\n".repeat(1_250_001),
     "odd/a.pdf": "%PDF-1.7 one",
     "odd/b.DOCX": Buffer.from("PK\0one"),
@@ -78,6 +78,7 @@ const searches: [string, Record<string, unknown>, string[]][] = [
     { pattern: "^\\w+[^\\w]\\w+$", glob: "*.md" },
     ["words.md:1: die Übergabe", "words.md:3: Иван Щербаков", "words.md:5: हिन्दी-भाषा", "words.md:6: foo-bar"],
   ],
+  ["finds letters with their signs apart", { pattern: "Ay[şs]e\\b" }, ["words.md:7: Ayşe"]],
   [
     "shows a page",
     { pattern: "one", offset: 2, limit: 2 },

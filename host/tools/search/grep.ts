@@ -4,6 +4,7 @@ import { basename, dirname, relative, sep } from "node:path"
 import { flag, number, text } from "../../../common/tools/schema.ts"
 import type { Secret } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlace } from "../../files/guards.ts"
+import { joined } from "../../files/lettersApart.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
 import { noteOnSource } from "../documents/textCopies.ts"
@@ -50,7 +51,7 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       { pattern: given, path = "", glob, ignore_case = false, offset = 0, limit = DEFAULT_MATCHES },
       { folder, secrets },
     ) {
-      const pattern = withKeys(given, secrets())
+      const pattern = withKeys(joined(given), secrets())
       searchPattern(pattern, "")
       if (glob) globPattern(glob)
       const place = await folder.realPlace(path)

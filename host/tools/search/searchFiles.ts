@@ -2,6 +2,7 @@ import { closeSync, constants, type Dirent, openSync, readdirSync, readlinkSync,
 import { basename, dirname, join } from "node:path"
 import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
 import { insideRoot, realPlaceInThread } from "../../files/guards.ts"
+import { joined } from "../../files/lettersApart.ts"
 import { decodeText } from "../../files/textFile.ts"
 import { wordPattern } from "./wordPattern.ts"
 
@@ -290,7 +291,7 @@ function readText(path: string): ReadText {
     if ((!mayHoldZeros && bytes.includes(0)) || bytes.subarray(0, 5).equals(PDF_START)) {
       return { text: "", obstacle: DOCUMENT.test(path) ? "document" : PACKED.test(path) ? "packed" : undefined }
     }
-    return length > MAX_FILE_BYTES ? { text: "", obstacle: "large" } : { text: decodeText(bytes).text }
+    return length > MAX_FILE_BYTES ? { text: "", obstacle: "large" } : { text: joined(decodeText(bytes).text) }
   } catch {
     return NO_TEXT
   } finally {

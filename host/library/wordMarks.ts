@@ -58,7 +58,12 @@ export const withAttributes = (html: string): string =>
   html
     .replace(MARKED, (_, name, attributes, anchors, number, side) => {
       const shown = number ? ` data-number="${number.replaceAll('"', "&quot;")}"` : ""
-      const style = side === "line" ? "border-bottom:1px solid;min-height:1.5em" : side && `text-align:${side}`
+      const styles = [
+        side === "line" ? "border-bottom:1px solid;min-height:1.5em" : side && `text-align:${side}`,
+        // Beside the text there is room for "10.2", and "Section 10.2" would stand beyond the page.
+        name === "li" && !/^[\w().]{0,5}$/.test(number) && "list-style-position:inside",
+      ]
+      const style = styles.filter(Boolean).join(";")
       return `<${name}${attributes}${shown}${style && ` style="${style}"`}>${anchors}`
     })
     // A point of which only the points below it are there.

@@ -1,4 +1,5 @@
 import { UNSPACED } from "../markdown/unspaced.ts"
+import { wholeLetters } from "../wholeLetters.ts"
 import { WIKILINK_RE } from "./wikilinks.ts"
 
 /** The first line of a note that is neither a heading nor a rule, without its markup. */
@@ -7,7 +8,7 @@ export function noteExcerpt(text: string, maxLen = 160): string {
     const line = rawLine.trim()
     if (!line || line.startsWith("#") || line.startsWith("---")) continue
     const plain = withoutMarkup(line.replace(WIKILINK_RE, "$1").replace(/^(?:[>*]\s+|>)+/, ""))
-    return plain.length > maxLen ? `${plain.slice(0, maxLen - 1)}…` : plain
+    return plain.length > maxLen ? `${wholeLetters(plain, maxLen - 1)}…` : plain
   }
   return ""
 }

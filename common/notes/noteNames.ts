@@ -1,3 +1,5 @@
+import { wholeLetters } from "../wholeLetters.ts"
+
 const MAX_NAME_LENGTH = 120
 /** File systems allow 255 for a whole name, and the file has more of one while it is written. */
 const MAX_NAME_BYTES = 200
@@ -7,7 +9,6 @@ const MAX_NAME_BYTES = 200
 const FORBIDDEN = /[\u0000-\u001f<>:"/\\|?*#[\]]/g
 const EDGE_DOTS_AND_SPACE = /^[\s.]+|[\s.]+$/g
 const RESERVED_NAMES = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])$/i
-const HALF_CHARACTER_AT_END = /[\ud800-\udbff]$/
 
 /** Names are compared in this form. Some systems write "é" as one character, and others as two. */
 export const foldedName = (name: string): string => name.normalize().toLowerCase()
@@ -19,10 +20,7 @@ export function sanitizeNoteName(requested: unknown): string {
     .replace(/\s+/g, " ")
     .replace(/-{2,}/g, "-")
     .replace(EDGE_DOTS_AND_SPACE, "")
-    .slice(0, MAX_NAME_LENGTH)
-  const name = withinBytes(cleaned)
-    .replace(HALF_CHARACTER_AT_END, "")
-    .replace(/[\s.]+$/, "")
+  const name = withinBytes(wholeLetters(cleaned, MAX_NAME_LENGTH)).replace(/[\s.]+$/, "")
   if (!name) return "Untitled"
   return RESERVED_NAMES.test(name) ? `${name} note` : name
 }
@@ -30,5 +28,5 @@ export function sanitizeNoteName(requested: unknown): string {
 function withinBytes(name: string): string {
   let length = name.length
   while (new TextEncoder().encode(name.slice(0, length)).length > MAX_NAME_BYTES) length--
-  return name.slice(0, length)
+  return wholeLetters(name, length)
 }

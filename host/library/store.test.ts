@@ -76,6 +76,7 @@ test("what other programs changed while the application was closed can be had ag
   onTestFinished(watching.watch())
   await vi.waitFor(async () => assert.lengthOf(await watching.versions(id), 2))
   writeFileSync(join(folder, file), "their fourth")
+  assert.lengthOf(await watching.versions(id), 3)
   await vi.waitFor(() => assert.equal(watching.find(id)?.bytes, 12), 5000)
 })
 

@@ -168,7 +168,13 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
         change((entries) => entries.filter((entry) => entry.id !== id))
       }),
 
-    versions: (id) => inDocument(id, () => libVersions.list(id)),
+    versions: (id) =>
+      inDocument(id, async () => {
+        const entry = catalogue.find(id)
+        // What was changed a moment ago is still waiting for its restore point.
+        if (entry) await libVersions.snapshotIfTouched(entry)
+        return libVersions.list(id)
+      }),
 
     async willKeep(path) {
       const entry = catalogue.list().find((one) => catalogue.fileOf(one) === path)

@@ -15,6 +15,7 @@ const texts = [
   ["<think>hm</think># **Paris** is\n`big`", "Paris is big"],
   ["the **budget**, (`net`).", "the budget, (net)."],
   ["```js\ncode()\n```\n<b>Done</b> ~now~", "Done now"],
+  ["See [the plan](a (1).pdf):\n\n| a | b |\n|---|--:|\n| 1 | 2 |\n\nOr [x] | y", "See the plan: a b 1 2 Or [x] | y"],
   ["a < b and b > c", "a < b and b > c"],
 ] as const
 

@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { isRecord, listOf, parseJson, textOf } from "../../common/json.ts"
 import type { Chat, ChatMessage, MessageAuthor } from "../../common/records/chat.ts"
+import { wholeLetters } from "../../common/wholeLetters.ts"
 import { receivedSegments } from "./receivedSegments.ts"
 import { finishedSegments } from "./saving/repairChats.ts"
 
@@ -13,7 +14,7 @@ export function messageText({ segments }: Pick<ChatMessage, "segments">): string
     .join("\n")
 }
 
-/** Prose alone, as one line: without reasoning, code, tags and Markdown marks. */
+/** Prose alone, as one line: without reasoning, code, tags, addresses and Markdown marks. */
 export const plainText = (text: string): string => plainLines(text).replaceAll("\n", " ")
 
 /** The same with the text's own lines. */
@@ -21,6 +22,8 @@ export function plainLines(text: string): string {
   return text
     .replace(/<(think|thinking)>[\s\S]*?(<\/\1>|$)/gi, " ")
     .replace(/```[\s\S]*?(```|$)/g, " ")
+    .replace(/!?\[([^[\]]*)\]\((?:[^()\n]|\([^()\n]*\))*\)/g, "$1")
+    .replace(/^[ \t]*\|.*/gm, (row) => (/^[\s|:-]+$/.test(row) ? " " : row.replace(/(?<!\\)\|/g, " ")))
     .replace(/<[a-z/!][^>]*>/gi, " ")
     .replace(/^[ \t]*#{1,6}\s/gm, " ")
     .replace(/(?<=\()[*_`~]+|[*_`~]+(?=[,.;:!?)])/g, "")
@@ -44,7 +47,7 @@ export function chatSummaryLine(chat: Pick<Chat, "messages">): string {
     .filter(Boolean)
   const last = answers.at(-1)
   if (last === undefined) return "No assistant prose yet - only tool calls or interactive widgets."
-  const shown = last.length > MAX_SUMMARY_CHARS ? `${last.slice(0, MAX_SUMMARY_CHARS - 1)}…` : last
+  const shown = last.length > MAX_SUMMARY_CHARS ? `${wholeLetters(last, MAX_SUMMARY_CHARS - 1)}…` : last
   return answers.length === 1 ? `1 response · ${shown}` : `${answers.length} responses · last: ${shown}`
 }
 

@@ -1,3 +1,5 @@
+import { wholeLetters } from "../../common/wholeLetters.ts"
+
 const MAX_TITLE_CHARS = 42
 
 /** The provisional title of a chat, from its first message. */
@@ -8,5 +10,5 @@ export function chatTitleFromPrompt(text: string): string {
     .replace(/\s+/g, " ")
     .trim()
   if (!words) return "New chat"
-  return words.length > MAX_TITLE_CHARS ? `${words.slice(0, MAX_TITLE_CHARS).trimEnd()}…` : words
+  return words.length > MAX_TITLE_CHARS ? `${wholeLetters(words, MAX_TITLE_CHARS).trimEnd()}…` : words
 }

@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { asText, isRecord } from "../../../common/json.ts"
 import type { MessageSegment, SuggestedTask } from "../../../common/records/chat.ts"
+import { wholeLetters } from "../../../common/wholeLetters.ts"
 import { listIn, replaceFences } from "./fencedBlocks.ts"
 
 const TASK_FENCE = "pmr-task"
@@ -14,10 +15,10 @@ export function normalizeSuggestedTasks(value: unknown): SuggestedTask[] {
   const candidates = listIn(value, "tasks") ?? [value]
   return candidates.slice(0, MAX_TASKS).flatMap((candidate) => {
     if (!isRecord(candidate)) return []
-    const title = asText(candidate.title).trim().slice(0, MAX_TITLE_LENGTH)
+    const title = wholeLetters(asText(candidate.title).trim(), MAX_TITLE_LENGTH)
     const prompt = asText(candidate.prompt).trim()
     if (!title || !prompt) return []
-    const tldr = asText(candidate.tldr).trim().slice(0, MAX_TLDR_LENGTH)
+    const tldr = wholeLetters(asText(candidate.tldr).trim(), MAX_TLDR_LENGTH)
     return [{ id: nanoid(8), title, prompt, ...(tldr && { tldr }), status: "pending" as const }]
   })
 }

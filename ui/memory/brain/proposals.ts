@@ -1,4 +1,5 @@
 import { isRecord, listOf, parseJson } from "../../../common/json.ts"
+import { wholeLetters } from "../../../common/wholeLetters.ts"
 import { type BrainKind, brainKinds } from "../../tools/brainEntries.ts"
 
 /** An entry that a document may be split into. */
@@ -39,7 +40,7 @@ export function parseBrainProposal(reply: string): readonly BrainProposal[] {
     return [
       {
         kind: brainKinds.find(({ key }) => key === text(kind).toLowerCase())?.key ?? "fact",
-        title: text(title).slice(0, MAX_TITLE),
+        title: wholeLetters(text(title), MAX_TITLE),
         content: text(content),
         tags: listOf(tags)
           .map((tag) => text(tag).toLowerCase())
@@ -71,13 +72,13 @@ export function splitByHeadings(document: string): readonly BrainProposal[] {
     const current = sections.at(-1)
     if (heading) sections.push({ title: heading[1]!.trim(), lines: [] })
     else if (current) current.lines.push(line)
-    else if (line.trim()) sections.push({ title: line.trim().slice(0, MAX_LINE_TITLE), lines: [] })
+    else if (line.trim()) sections.push({ title: wholeLetters(line.trim(), MAX_LINE_TITLE), lines: [] })
   }
   return sections
     .map(
       ({ title, lines }): BrainProposal => ({
         kind: "reference",
-        title: title.slice(0, MAX_TITLE),
+        title: wholeLetters(title, MAX_TITLE),
         content: lines.join("\n").trim(),
         tags: [],
         keep: true,

@@ -163,7 +163,7 @@ const SEVERAL_TEXTS =
  */
 function keepReadingOrder(before: Draft, after: Draft, edit: DocxEditOp, left: DocxEditOp[]): boolean {
   const op = insertionOf(edit)
-  const places = placesOf(before)
+  const places = op ? placesOf(before) : []
   const place = places[Number(edit.paragraph)]
   if (!op || !place?.paragraph.cell) return false
   const added = placesOf(after).length - places.length

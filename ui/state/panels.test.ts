@@ -70,11 +70,21 @@ test("the Assistant is no panel, its questions wait for each other, and are answ
   expect(useAppStore.getState().chats.__assistant__).not.toHaveProperty("archived")
 })
 
-test("the companion shape that the user declined stays away until the turn is over", () => {
+test("the companion stays until the window has its size again, and one that was declined for the whole turn", async () => {
+  let unfold!: () => void
+  const unfolded = new Promise<void>((resolve) => {
+    unfold = resolve
+  })
+  const setCompanion = (on: boolean) => (on ? Promise.resolve() : unfolded)
+  Object.assign(window, { pmr: { setCompanion } })
   const chatId = act.createChat()
-  act.setCompanion(true)
+  await act.setCompanion(true)
   expect(ui()).toMatchObject({ companion: true, companionChatId: chatId })
-  act.setCompanion(false, null, true)
-  act.setCompanion(true)
+  const restored = act.setCompanion(false, null, true)
+  expect(ui()).toMatchObject({ companion: true, companionChatId: chatId })
+  unfold()
+  await restored
+  await act.setCompanion(true)
   expect(ui()).toMatchObject({ companion: false, companionDeclined: true })
+  Reflect.deleteProperty(window, "pmr")
 })

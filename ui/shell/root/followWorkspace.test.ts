@@ -41,7 +41,7 @@ test("a tab that the team switches off is left at once", () => {
   assert.equal(useAppStore.getState().nav, "settings", "settings always stay")
 })
 
-test("the panel beside the desktop stays when the turn ends with a question for a sign-in", () => {
+test("the panel beside the desktop stays when the turn ends with a question for a sign-in", async () => {
   for (const [skipped, stays] of [
     [false, true],
     [true, false],
@@ -53,6 +53,7 @@ test("the panel beside the desktop stays when the turn ends with a question for 
     const stop = followWorkspace()
     useAppStore.setState({ streaming: { c: false } })
     stop()
+    await new Promise((resolve) => setTimeout(resolve))
     assert.equal(useAppStore.getState().ui.companion, stays)
   }
 })

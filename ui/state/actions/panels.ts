@@ -9,6 +9,7 @@ import {
   withSingleView,
   withSwappedTiles,
 } from "../panels.ts"
+import { quietly } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
 import { currentTiles } from "../tiles.ts"
 
@@ -68,6 +69,9 @@ export const panelActions: Slice<PanelActions> = (set, get) => ({
   async setCompanion(on, chatId, declined = false) {
     const { companion, companionDeclined } = get().ui
     if (on ? companion || companionDeclined : !companion && !declined) return
+    const shapeWindow = () => quietly(getBridge()?.setCompanion?.(on))
+    // The workspace comes when there is room for it: a narrow window would show the phone's layout.
+    if (!on) await shapeWindow()
     set(({ ui, activeChatId }) => ({
       ui: {
         ...ui,
@@ -76,9 +80,6 @@ export const panelActions: Slice<PanelActions> = (set, get) => ({
         companionDeclined: !on && declined,
       },
     }))
-    // The window's shape follows; the page shows the companion either way.
-    await getBridge()
-      ?.setCompanion?.(on)
-      .catch(() => undefined)
+    if (on) await shapeWindow()
   },
 })

@@ -39,6 +39,30 @@ const readerChanges = [
   ["keepWhiteSpace = false", "keepWhiteSpace = true"],
   // It reads a page a second time for the words under its links, which nobody asks for.
   ["annotation.overlaysTextContent && isVisible", '$& && annotation.data.subtype !== "Link"'],
+  // It tells neither where the letters of a run stand nor the text that a file gives for them, and turns words around
+  // that are read from the right, one by one. All this is done in host/pdf/text.
+  [
+    "textChunk.str.push(glyphUnicode);",
+    `$&
+          const letterEnd = textChunk.totalWidth + textChunk.width * textChunk.textAdvanceScale;
+          (textChunk.letters ??= []).push(glyphUnicode, letterEnd - scaledDim * textChunk.textAdvanceScale, letterEnd);`,
+  ],
+  ["str: bidiResult.str,", "str: text, letters: textChunk.letters?.splice(0), isUnseen: textChunk.isUnseen,"],
+  [
+    'type: "beginMarkedContentProps",',
+    '$& actualText: args[1] instanceof Dict ? stringToPDFString(args[1].get("ActualText") ?? "") : "",',
+  ],
+  // It takes letters for accents without a width when they only have one.
+  ['"^(\\\\s)|(\\\\p{Mn})|(\\\\p{Cf})$"', '"^(?:(\\\\s)|(\\\\p{Mn})|(\\\\p{Cf}))$"'],
+  // Where a file numbers its letters itself, from 1 on, the number of one without a name says nothing about it.
+  [
+    "this.toUnicode.get(charcode) || charcode;",
+    'this.toUnicode.get(charcode) || (this.toUnicode.has(1) ? "" : charcode);',
+  ],
+  // Where letters are narrowed, it finds each word of a slanting line on another height.
+  ["(matrix[2] * x + matrix[3] * y) / scale", "(matrix[2] * x + matrix[3] * y) / Math.hypot(matrix[2], matrix[3])"],
+  ["textContentItem.fontName = loadedName;", "$& textContentItem.isUnseen = textState.textRenderingMode === 3;"],
+  ["case OPS.setTextRise:", "case OPS.setTextRenderingMode: textState.textRenderingMode = args[0]; break; $&"],
 ]
 let reader = await readFile(found("pdfjs-dist/legacy/build/pdf.worker.mjs"), "utf8")
 for (const [from, to] of readerChanges) {

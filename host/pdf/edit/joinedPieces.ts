@@ -24,6 +24,7 @@ export function withJoinedPieces(layer: PageTextLayer): PageTextLayer {
 function isAlike(one: PdfTextRun, other: PdfTextRun): boolean {
   const rise = turn(other, -one.angle).y - turn(one, -one.angle).y
   return (
+    !one.isFromRight &&
     [rise, one.size - other.size].every((difference) => Math.abs(difference) < 0.01 * one.size) &&
     one.font === other.font
   )
@@ -34,7 +35,8 @@ const joined = (run: PdfTextRun, next: PdfTextRun): JoinedRun => ({
   str: run.str + next.str,
   w: Math.hypot(next.x - run.x, next.y - run.y) + next.w,
   endsLine: next.endsLine,
-  ...((run.hasNewWords || next.hasNewWords) && { hasNewWords: true }),
+  ...(next.goesOn !== undefined && { goesOn: next.goesOn }),
+  ...((run.hasLateLetters || next.hasLateLetters) && { hasLateLetters: true }),
   pieces: [...piecesOf(run), run.str.length],
 })
 

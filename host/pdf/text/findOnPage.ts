@@ -1,3 +1,4 @@
+import { FROM_THE_RIGHT } from "../../../common/textDirection.ts"
 import { endOfLetter, foldWording } from "./foldText.ts"
 import { type Point, turn } from "./point.ts"
 import type { PageTextLayer } from "./textLayer.ts"
@@ -78,8 +79,8 @@ export function linesOf({ items }: PageTextLayer, slices: readonly RunSlice[], m
   for (const slice of slices) {
     const { str, w, size, angle, ...origin } = items[slice.run]!
     const { x, y } = turn(origin, -angle)
-    const estimate = (index: number) => x + w * fractionAt(str, index, measure)
-    const [x0, x1] = slice.span ?? [estimate(slice.from), estimate(slice.to)]
+    const [start, end] = [slice.from, slice.to].map((index) => w * fractionAt(str, index, measure)) as [number, number]
+    const [x0, x1] = slice.span ?? (FROM_THE_RIGHT.test(str) ? [x + w - end, x + w - start] : [x + start, x + end])
     if (x1 <= x0) continue
     const text = str.slice(slice.from, slice.to)
     pieces.push({

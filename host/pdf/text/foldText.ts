@@ -1,3 +1,5 @@
+import { withSeenLetters } from "./letterNames.ts"
+
 /** A text in the form in which wording is compared, and for each character the place that it comes from. */
 export interface FoldedText {
   readonly text: string
@@ -19,7 +21,10 @@ export function foldText(text: string): FoldedText {
     const character = text.slice(start, end)
     at = end
     const isSpace = /\s/.test(character)
-    if (isSpace && (isAfterSpace || isWithinWord(text, start))) continue
+    if (isSpace && (isAfterSpace || isWithinWord(text, start))) {
+      isAfterSpace = true
+      continue
+    }
     const folded = isSpace ? " " : foldLetter(character)
     if (!folded) continue
     isAfterSpace = isSpace
@@ -33,12 +38,25 @@ export function foldText(text: string): FoldedText {
 export const UNSPACED =
   /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]/u
 
+const IDEOGRAPHIC = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/u
+const KOREAN = /\p{Script=Hangul}/u
+const LATIN = /[\p{N}\p{Script=Latin}]/u
+
 function isWithinWord(text: string, space: number): boolean {
-  if (!(text[space - 1]! > "\u0dff") || !UNSPACED.test(text[space - 1]!)) return false
   let next = space + 1
   while (next < text.length && /\s/.test(text[next]!)) next++
-  return next < text.length && UNSPACED.test(text[next]!)
+  const [before, after] = [text[space - 1] ?? "", text[next] ?? ""]
+  if (before < "\u0e00" && after < "\u0e00") return false
+  // Office programs leave a little room there, which readers take for a blank.
+  return areOneText(before, after) || isBetween(KOREAN, LATIN, before, after)
 }
+
+/** Whether a text has no blank between two letters, also where a line ends between them. */
+export const areOneText = (before: string, after: string): boolean =>
+  (UNSPACED.test(before) && UNSPACED.test(after)) || isBetween(IDEOGRAPHIC, LATIN, before, after)
+
+const isBetween = (one: RegExp, other: RegExp, before: string, after: string): boolean =>
+  (one.test(before) && other.test(after)) || (other.test(before) && one.test(after))
 
 const ACCENT = /\p{M}/u
 
@@ -68,7 +86,7 @@ const ALIKE: readonly (readonly [signs: RegExp, sign: string])[] = [
 
 function foldLetter(letter: string): string {
   if (letter < "\u0080" && letter.length === 1) return letter === "`" ? "'" : letter.toLowerCase()
-  const joined = letter.normalize("NFKC")
+  const joined = withSeenLetters(letter).normalize("NFKC")
   // Some accents that stand alone would become a blank and another accent.
   let plain = /\s/.test(joined) ? letter : joined
   for (const [signs, sign] of ALIKE) plain = plain.replace(signs, sign)

@@ -36,9 +36,12 @@ export class RunGlyphs {
     for (let index = 0; index < glyphs.count; index++) {
       const { x, y } = turn(glyphs.originOf(index), -angle)
       const isInRun = Math.abs(y - start.y) < 0.4 * size && x > start.x - 0.1 * size && x < start.x + w - 0.02 * size
-      if (isInRun && !covered.has(index) && glyphs.textOf(index).trim()) found.push({ index, x })
+      const text = glyphs.textOf(index)
+      // An accent belongs to the letter before it, wherever it begins.
+      const place = /^\p{M}/u.test(text) ? (found.at(-1)?.x ?? x) : x
+      if (isInRun && !covered.has(index) && text.trim()) found.push({ index, x: place })
     }
-    if (run.hasNewWords) found.sort((a, b) => a.x - b.x)
+    if (run.hasLateLetters) found.sort((a, b) => a.x - b.x)
     this.run = run
     this.all = found.map(({ index }) => index)
     this.isGuess = this.all.some((index) => glyphs.isUnseen(index))
@@ -137,8 +140,8 @@ function ownGlyphs(text: string, slice: RunSlice, inRun: readonly number[], glyp
   if (!wanted) return undefined
   const written = placesOf(wanted, lettersOf([...text]).text)
   const inTurn = written.indexOf(lettersOf([...text.slice(0, slice.from)]).text.length)
-  // Scripts that are read from the right may be drawn from the left.
-  for (const order of [inRun, inRun.toReversed()]) {
+  // Scripts that are read from the right may be drawn from the left, and only their joined letters may come turned around.
+  for (const order of [inRun, inRun.toReversed(), withTurnedPairs(inRun, glyphs)]) {
     const drawn = lettersOf(order.map((index) => glyphs.textOf(index)))
     const places = placesOf(wanted, drawn.text)
     const at = places.length === written.length ? places[inTurn] : undefined
@@ -148,6 +151,16 @@ function ownGlyphs(text: string, slice: RunSlice, inRun: readonly number[], glyp
     return order.slice(drawn.normMap[at]!, end)
   }
   return undefined
+}
+
+function withTurnedPairs(letters: readonly number[], glyphs: PageGlyphs): number[] {
+  const turned: number[] = []
+  for (const letter of letters) {
+    const last = turned.at(-1)
+    const isOneDrawing = last !== undefined && glyphs.originOf(last).x === glyphs.originOf(letter).x
+    turned.splice(isOneDrawing ? -1 : turned.length, 0, letter)
+  }
+  return turned
 }
 
 const lettersOf = (pieces: readonly string[]) =>

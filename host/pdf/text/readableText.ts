@@ -1,3 +1,4 @@
+import { areOneText } from "./foldText.ts"
 import { joined, rowsIn } from "./tableColumns.ts"
 import { linesIn, type TextLine } from "./textLines.ts"
 import type { PdfTextRun } from "./textRun.ts"
@@ -22,7 +23,7 @@ export function readableText(runs: readonly PdfTextRun[], joinsLines = false): s
     if (!goesOn) text += `${text && "\n"}${row ? "" : line.indent}${words}`
     else if (DIVIDED.test(text) && /^\p{Ll}/u.test(words) && !/^(?:and|bis|oder|or|sowie|to|und)\b/.test(words))
       text = text.replace(DIVIDED, "") + words
-    else text += ` ${words}`
+    else text += (areOneText(text.at(-1) ?? "", words[0] ?? "") ? "" : " ") + words
   }
   return text
 }

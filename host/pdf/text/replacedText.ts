@@ -49,7 +49,7 @@ function withWords(runs: readonly PdfTextRun[], words: string, place: ReplacedPl
     str: first.str.slice(0, place.from) + words + last.str.slice(place.to),
     w: end - start,
     endsLine: old.some(({ endsLine }) => endsLine),
-    hasNewWords: true,
+    hasLateLetters: true,
   }
   return runs.flatMap((run) => (run === first ? [whole] : old.includes(run) ? [] : [run]))
 }

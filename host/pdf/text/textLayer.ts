@@ -1,9 +1,12 @@
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import type { TextContent, TextItem, TextMarkedContent } from "pdfjs-dist/types/src/display/api"
+import { DOWN, downwardStart, withDownwardLines } from "./downwardLines.ts"
 import { type FoldedText, foldText } from "./foldText.ts"
+import { withSeenLetters } from "./letterNames.ts"
 import { turn } from "./point.ts"
+import { type DrawnRun, inReadingOrder } from "./readingOrder.ts"
 import { placeInMark, type ReplacedPlace } from "./replacementMark.ts"
-import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
+import type { PdfTextRun } from "./textRun.ts"
 import { touchingRuns } from "./touchingRuns.ts"
 
 export interface PageTextLayer {
@@ -32,67 +35,103 @@ export async function readRuns(document: PDFDocumentProxy, pageNumber: number): 
   return content && runsOf(content)
 }
 
+/** What the vendored reader tells beyond its types. */
+interface Mark extends TextMarkedContent {
+  readonly tag?: string | null
+  readonly actualText?: string
+}
+interface Item extends TextItem {
+  readonly letters?: DrawnRun["letters"]
+  readonly isUnseen?: boolean
+}
+
 export function runsOf(content: TextContent): PdfTextRun[] {
-  const runs: PdfTextRun[] = []
-  let replaced: { readonly first: number; readonly place: ReplacedPlace } | undefined
+  const runs: DrawnRun[] = []
+  const marks: { readonly first: number; readonly place: ReplacedPlace | undefined; readonly text: string }[] = []
   for (const item of content.items) {
-    if (!("str" in item)) {
-      const place = placeInMark((item as TextMarkedContent & { readonly tag?: string | null }).tag ?? "")
-      if (place) replaced = { first: runs.length, place }
-      else if (replaced) {
-        runs.push(newWords(runs.splice(replaced.first), replaced.place))
-        replaced = undefined
-      }
-      continue
+    if ("str" in item) runs.push(drawnRun(item, content.styles[item.fontName]))
+    else if (item.type !== "endMarkedContent") {
+      const { tag, actualText } = item as Mark
+      marks.push({ first: runs.length, place: placeInMark(tag ?? ""), text: withSeenLetters(actualText ?? "") })
+    } else {
+      const mark = marks.pop()
+      if (mark?.place) runs.push(newWords(runs.splice(mark.first), mark.place))
+      else if (mark?.text) runs.push(...withText(runs.splice(mark.first), mark.text))
     }
-    const [a, b, , d, x, y] = (item.transform ?? NO_TRANSFORM) as number[]
-    if (content.styles[item.fontName]?.vertical) {
-      runs.push(downwards(item, Math.hypot(a ?? 0, b ?? 0)))
-      continue
-    }
-    runs.push({
-      str: item.str ?? "",
-      x: x ?? 0,
-      y: y ?? 0,
-      w: item.width || 0,
-      size: Math.abs(item.height || d || 12),
-      angle: directionOf(a ?? 1, b ?? 0),
-      endsLine: item.hasEOL,
-      font: item.fontName,
-      ...(content.styles[item.fontName]?.fontFamily === "serif" && { isSerif: true }),
-      ...(content.styles[item.fontName]?.fontFamily === "monospace" && { isMonospaced: true }),
-    })
   }
-  return runs
+  return inReadingOrder(withDownwardLines(runs))
+}
+
+function drawnRun(item: Item, style: TextContent["styles"][string] | undefined): DrawnRun {
+  const [a, b, c, d, x, y] = (item.transform ?? NO_TRANSFORM) as [number, number, number, ...number[]]
+  if (style?.vertical) return downwards(item, Math.hypot(a, b))
+  // Those of mirrored words lead the other way.
+  const letters = a * d! > b * c ? (item.letters ?? []) : []
+  return {
+    str: withSeenLetters(item.str ?? "") || (item.str && " "),
+    x: x ?? 0,
+    y: y ?? 0,
+    w: item.width || 0,
+    size: Math.abs(item.height || d || 12),
+    angle: directionOf(a, b),
+    endsLine: item.hasEOL,
+    font: item.fontName,
+    letters,
+    ...(style?.fontFamily === "serif" && { isSerif: true }),
+    // The letters that were recognised in a scan are all equally wide, whatever the text is.
+    ...(style?.fontFamily === "monospace" && !item.isUnseen && { isMonospaced: true }),
+  }
 }
 
 /** They may be none. The reader also takes the room between them and what stands before for a blank. */
-function newWords(pieces: readonly PdfTextRun[], place: ReplacedPlace): PdfTextRun {
-  const str = pieces.map((piece) => piece.str).join("")
+function newWords(pieces: readonly DrawnRun[], place: ReplacedPlace): DrawnRun {
+  const str = inReadingOrder(pieces.map((piece) => ({ ...piece, endsLine: false })))
+    .map((piece) => piece.str)
+    .join("")
   const { x, y, width: w, size, angle } = place
-  return { str: str.trim(), x, y, w, size, angle, endsLine: true, replaces: place }
+  return { str: str.trim(), x, y, w, size, angle, endsLine: true, letters: [], replaces: place }
 }
 
-/** Letters one below another are a line that leads down, on whose middle they stand. */
-function downwards({ str, transform, height, hasEOL }: TextItem, size: number): PdfTextRun {
+/** Scripts whose letters are drawn one by one, so that each has its own name. */
+const SINGLE = /^[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=Common}\p{Script=Inherited}]+$/u
+
+/** The text that the file gives for some letters: joined ones have no name of their own, or a wrong one. */
+function withText(pieces: readonly DrawnRun[], text: string): readonly DrawnRun[] {
+  const written = pieces.filter(({ letters }) => letters.length > 0)
+  const [first, last] = [written[0], written.at(-1)]
+  // Of longer texts nobody could tell which of their words stands on which line.
+  if (!first || !last || written.some(({ endsLine }, index) => endsLine && index < written.length - 1)) return pieces
+  const hasNames = written.every(({ letters }) => letters.every((name) => SINGLE.test(withSeenLetters(String(name)))))
+  // Where words are read from the right, brackets are drawn as their counterparts.
+  if (hasNames && !/^\p{Bidi_Mirrored}$/u.test(text)) return pieces
+  // Accents can be drawn before their letter.
+  const start = written.reduce((one, other) => (turn(other, -other.angle).x < turn(one, -one.angle).x ? other : one))
+  const end = Math.max(...written.map((piece) => turn(piece, -piece.angle).x + piece.w))
+  const w = end - turn(start, -start.angle).x
+  const whole = { ...start, str: text, w, endsLine: last.endsLine, letters: [text, 0, w] }
+  return [...pieces.slice(0, pieces.indexOf(first)), whole]
+}
+
+/** In typefaces for lines that lead down. */
+function downwards({ str, transform, height, hasEOL }: TextItem, size: number): DrawnRun {
   const [a, b, , , x, y] = transform as [number, number, number, number, number, number]
-  const angle = directionOf(a, b) - Math.PI / 2
-  const toBaseline = turn({ x: 0, y: (DESCENT - CAP_HEIGHT) * 0.5 * size }, angle)
-  return { str, x: x + toBaseline.x, y: y + toBaseline.y, w: Math.abs(height), size, angle, endsLine: hasEOL }
+  const angle = Math.fround(directionOf(a, b) + DOWN)
+  const place = downwardStart(x, y, size, angle)
+  return { str: withSeenLetters(str), ...place, w: Math.abs(height), size, angle, endsLine: hasEOL, letters: [] }
 }
 
-/** Tiny slants come from rounding. */
+/** Tiny slants and tiny differences come from rounding. */
 function directionOf(a: number, b: number): number {
-  return a > 0 && Math.abs(b) < a / 1000 ? 0 : Math.atan2(b, a)
+  return a > 0 && Math.abs(b) < a / 1000 ? 0 : Math.fround(Math.atan2(b, a))
 }
 
 export function layerOf(runs: readonly PdfTextRun[] | undefined): PageTextLayer {
   const items = runs ?? []
   const starts: number[] = []
   let raw = ""
-  for (const { str, endsLine } of items) {
+  for (const { str, endsLine, goesOn } of items) {
     starts.push(raw.length)
-    raw += str + (endsLine ? "\n" : " ")
+    raw += str + (endsLine ? "\n" : goesOn ? "" : " ")
   }
   return {
     isReadable: runs !== undefined,
@@ -108,6 +147,8 @@ export function layerOf(runs: readonly PdfTextRun[] | undefined): PageTextLayer 
 type Spelling = FoldedText
 
 const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]\s*\n\s*(?=\p{L})/gu
+/** Korean lines end within words, too, without a hyphen. */
+const KOREAN_LINE_END = /(?<=\p{Script=Hangul})\s*\n\s*(?=\p{Script=Hangul})/gu
 /** Nobody sees it within a line, but some programs write every hyphen so. */
 const SOFT_HYPHEN = "\u00ad"
 /** The reader takes the room between the letters of a spaced heading for blanks. */
@@ -117,7 +158,11 @@ function readingsOf(items: readonly PdfTextRun[], raw: string, starts: readonly 
   const plain = foldText(raw)
   const successors = touchingRuns(items)
   const isSpaced = items.some(({ str }) => str.search(SPACED) >= 0)
-  const isPlain = successors.size === 0 && !isSpaced && !raw.includes(SOFT_HYPHEN) && raw.search(DIVIDED) < 0
+  const isPlain =
+    successors.size === 0 &&
+    !isSpaced &&
+    !raw.includes(SOFT_HYPHEN) &&
+    [DIVIDED, KOREAN_LINE_END].every((one) => raw.search(one) < 0)
   if (isPlain) return [plain]
 
   const whole = inWholeWords(items, raw, starts, successors)
@@ -129,6 +174,7 @@ function readingsOf(items: readonly PdfTextRun[], raw: string, starts: readonly 
       // The word may have a hyphen of its own.
       keeping(whole, DIVIDED, (character) => /\S/.test(character)),
     )
+  if (whole.text.search(KOREAN_LINE_END) >= 0) spellings.push(keeping(whole, KOREAN_LINE_END, () => false))
   const others = spellings.filter(({ text }) => text !== raw || text.includes(SOFT_HYPHEN))
   return [plain, ...others.map(folded)]
 }

@@ -1,4 +1,3 @@
-import { FROM_THE_RIGHT } from "../../../common/textDirection.ts"
 import { turn } from "./point.ts"
 import type { PdfTextRun } from "./textRun.ts"
 import { touchingRuns } from "./touchingRuns.ts"
@@ -57,7 +56,9 @@ function lineOf(
   let blanks = ""
   for (let index = first; index <= last; index++) {
     const run = runs[index]!
-    const { x } = turn(run, -run.angle)
+    const left = turn(run, -run.angle).x
+    // Where the line is read from the right, its places are counted from there.
+    const x = run.isFromRight ? -left - run.w : left
     const whole = widthOf(run.str) || 1
     let passed = 0
     for (const piece of run.str.split(/(\s+)/)) {
@@ -84,8 +85,7 @@ function lineOf(
       blanks = ""
     }
     const next = runs[index + 1]?.str ?? ""
-    const isWhole = successors.get(index) === index + 1 || FROM_THE_RIGHT.test(run.str + next)
-    if (!isWhole && /\S$/.test(run.str) && /^\S/.test(next)) blanks = " "
+    if (successors.get(index) !== index + 1 && /\S$/.test(run.str) && /^\S/.test(next)) blanks = " "
   }
   const [start, end] = [words[0], words.at(-1)]
   if (!start || !end) return undefined

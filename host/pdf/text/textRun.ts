@@ -16,13 +16,17 @@ export interface PdfTextRun {
   readonly endsLine: boolean
   /** Only tells whether two runs have the same typeface. */
   readonly font?: string
+  /** For runs of a line that was put into its order: whether the next one follows without a blank of its own. */
+  readonly goesOn?: boolean
+  /** Its line is read from the right. */
+  readonly isFromRight?: boolean
   readonly isSerif?: boolean
   /** All its letters are equally wide. */
   readonly isMonospaced?: boolean
   /** For new words that are drawn over old ones. */
   readonly replaces?: ReplacedPlace
-  /** Some of its words have been replaced, and are drawn after all others. */
-  readonly hasNewWords?: boolean
+  /** Some are drawn after all others: in place of other words, or since its typeface lacked them. */
+  readonly hasLateLetters?: boolean
 }
 
 // How far letters reach below and above the baseline, as parts of their size.

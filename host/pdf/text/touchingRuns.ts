@@ -1,4 +1,3 @@
-import { FROM_THE_RIGHT } from "../../../common/textDirection.ts"
 import { type Point, turn } from "./point.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
@@ -14,7 +13,7 @@ const SAME_LINE = 0.8
  * word so. It need not be the next one that the page draws.
  */
 export function touchingRuns(items: readonly PdfTextRun[]): Map<number, number> {
-  const written = [...items.keys()].filter((index) => items[index]!.str.trim())
+  const written = [...items.keys()].filter((index) => items[index]!.str.trim() && items[index]!.goesOn === undefined)
   const starts = new Map<number, Point>(written.map((index) => [index, turn(items[index]!, -items[index]!.angle)]))
   const byLine = new Map<number, number[]>()
   for (const [index, { y }] of starts) {
@@ -24,6 +23,8 @@ export function touchingRuns(items: readonly PdfTextRun[]): Map<number, number> 
   }
 
   const successors = new Map<number, number>()
+  for (const [index, { goesOn, endsLine }] of items.entries())
+    if (goesOn && !endsLine && index < items.length - 1) successors.set(index, index + 1)
   const taken = new Set<number>()
   const link = (index: number, next: number | undefined, rise: number): boolean => {
     if (next === undefined || taken.has(next) || successors.has(index)) return false
@@ -46,15 +47,5 @@ export function touchingRuns(items: readonly PdfTextRun[]): Map<number, number> 
   for (const [index, { y }] of starts)
     for (const line of [0, -1, 1])
       if (!successors.has(index)) byLine.get(Math.round(y) + line)?.some((next) => link(index, next, SAME_BASELINE))
-  return inReadingOrder(items, successors)
-}
-
-function inReadingOrder(items: readonly PdfTextRun[], toTheRight: ReadonlyMap<number, number>): Map<number, number> {
-  const successors = new Map<number, number>()
-  for (const [left, right] of toTheRight) {
-    const backwards = [left, right].filter((index) => FROM_THE_RIGHT.test(items[index]!.str)).length
-    if (backwards === 0) successors.set(left, right)
-    else if (backwards === 2) successors.set(right, left)
-  }
   return successors
 }

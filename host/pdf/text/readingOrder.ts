@@ -1,0 +1,198 @@
+import { FROM_THE_RIGHT, stretchesOf } from "../../../common/textDirection.ts"
+import { withSeenLetters } from "./letterNames.ts"
+import { turn } from "./point.ts"
+import type { PdfTextRun } from "./textRun.ts"
+
+/** As the page draws it: from left to right in every script. */
+export interface DrawnRun extends PdfTextRun {
+  /** The text of each letter, and where it begins and ends on the baseline, from the beginning of the run on. */
+  readonly letters: readonly (string | number)[]
+}
+
+/** What is drawn as one letter, with its place on the line. */
+interface PlacedLetter {
+  readonly text: string
+  readonly x0: number
+  readonly x1: number
+  readonly run: PdfTextRun
+}
+
+// As parts of the letters' size.
+const BLANK = 0.102
+const KERNING = 0.45
+const CELL_GAP = 0.6
+/** Between East Asian letters and numbers programs leave a little room. */
+const NARROW = 0.33
+
+/**
+ * Most programs draw a line as it is read. Where one doesn't, its letters are put into their order by their places: in
+ * scripts that are read from the right, and where a typeface lacked some letters, which are then drawn after all others.
+ */
+export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
+  const ordered: PdfTextRun[] = []
+  let line: DrawnRun[] = []
+  const endLine = () => {
+    ordered.push(...lineInOrder(line))
+    line = []
+  }
+  for (const run of runs) {
+    if (run.replaces || (line[0] && line[0].angle !== run.angle)) endLine()
+    line.push(run)
+    if (run.endsLine || run.replaces) endLine()
+  }
+  endLine()
+  return ordered
+}
+
+function lineInOrder(line: readonly DrawnRun[]): PdfTextRun[] {
+  const text = line.map(({ str }) => str).join("")
+  if (line.some(({ str, letters }) => str.trim() && letters.length === 0)) return line.map(withoutLetters)
+  const hasWordsFromRight = FROM_THE_RIGHT.test(text)
+  if (!hasWordsFromRight && !isDrawnBackwards(line) && !WITH_ROOM.test(text)) return line.map(withoutLetters)
+  // What only stretches an Arabic word has no name, and still leaves no gap in it.
+  const named = line.flatMap(lettersOf).filter((letter) => letter.text || hasWordsFromRight)
+  const letters = named.sort((one, other) => one.x0 - other.x0)
+  const isEnd = line.at(-1)?.endsLine === true
+  const isOver = (letter: PlacedLetter, index: number) => index > 0 && overlaps(letters[index - 1]!, letter)
+  if (hasWordsFromRight)
+    // Some programs draw words twice, to make them bold.
+    return read(
+      letters.filter((letter, index) => !isOver(letter, index) || letters[index - 1]!.text !== letter.text),
+      isEnd,
+    )
+  // Elsewhere letters that lie on each other are no line: accents, fractions and words that are drawn twice.
+  return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd)
+}
+
+const withoutLetters = ({ letters: _, ...run }: DrawnRun): PdfTextRun => run
+
+const KOREAN = /\p{Script=Hangul}/u
+const EAST_ASIAN = "[ー\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}]"
+const WITH_ROOM = new RegExp(`${EAST_ASIAN}\\s|\\s${EAST_ASIAN}`, "u")
+
+/** Whether a run goes back to a gap in what stands on its line already, or to the place just before that. */
+function isDrawnBackwards(line: readonly DrawnRun[]): boolean {
+  let [start, end, size] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0]
+  return line.some((run) => {
+    if (run.letters.length === 0) return false
+    const { x } = turn(run, -run.angle)
+    const isBack = x < end - KERNING * Math.max(size, run.size) && x + run.w > start - BLANK * run.size
+    ;[start, end, size] = [Math.min(start, x), x + run.w, run.size]
+    return isBack
+  })
+}
+
+/** Some signs share their room with the next one, such as the Chinese full stop with a bracket. */
+const overlaps = (left: PlacedLetter, right: PlacedLetter): boolean =>
+  left.x1 - right.x0 > 0.55 * Math.min(left.x1 - left.x0, right.x1 - right.x0) &&
+  Boolean(left.text.trim() && right.text.trim())
+
+/** With their accents, which several scripts share. */
+const HEBREW_OR_ARABIC = /[\u0591-\u08ff]/
+
+/** Accents and the like go with their letter. Where that is read from the right, they are drawn before it. */
+function lettersOf({ letters, ...run }: DrawnRun): PlacedLetter[] {
+  const { x } = turn(run, -run.angle)
+  const placed: PlacedLetter[] = []
+  let early = ""
+  for (let at = 0; at < letters.length; at += 3) {
+    const [name, x0, x1] = letters.slice(at, at + 3) as [string, number, number]
+    const text = withSeenLetters(name)
+    const isAccent = /^\p{M}/u.test(text) || x1 === x0
+    const last = placed.at(-1)
+    if (isAccent && HEBREW_OR_ARABIC.test(text)) early += text
+    else if (isAccent && last) placed[placed.length - 1] = { ...last, text: last.text + text }
+    else {
+      placed.push({ text: text + early, x0: x + x0, x1: x + x1, run })
+      early = ""
+    }
+  }
+  if (early) placed.push({ text: early, x0: x, x1: x, run })
+  return placed
+}
+
+/** The runs of a line whose letters come as they stand on the page, from the left. */
+function read(letters: readonly PlacedLetter[], endsLine: boolean): PdfTextRun[] {
+  const placed = withBlanks(letters)
+  const visual = placed.map(({ text }) => text[0] ?? " ").join("")
+  const fromRight = [...visual].filter((letter) => FROM_THE_RIGHT.test(letter)).length
+  const isFromRight = fromRight > (visual.match(/\p{L}/gu)?.length ?? 0) / 2
+  const runs: PdfTextRun[] = []
+  for (const { from, to, isBackwards } of piecesOf(visual, isFromRight)) {
+    const piece = placed.slice(from, to)
+    for (const part of isBackwards ? partsOf(piece.toReversed()) : partsOf(piece)) {
+      const { run } = part[0]!
+      const x0 = Math.min(...part.map((letter) => letter.x0))
+      const x1 = Math.max(...part.map((letter) => letter.x1))
+      const text = part.map((letter) => letter.text).join("")
+      const place = turn({ x: x0, y: turn(run, -run.angle).y }, run.angle)
+      runs.push({
+        ...run,
+        ...place,
+        str: text,
+        w: x1 - x0,
+        endsLine: false,
+        goesOn: true,
+        isFromRight,
+        hasLateLetters: !isBackwards,
+      })
+    }
+  }
+  const last = runs.pop()
+  return last ? [...runs, { ...last, goesOn: false, endsLine }] : []
+}
+
+/** Room between letters is a blank, as far as there is none yet. */
+function withBlanks(letters: readonly PlacedLetter[]): PlacedLetter[] {
+  const hasBlanks = letters.some(({ text }) => !text.trim())
+  return letters.flatMap((letter, index) => {
+    const before = letters[index - 1]
+    const gap = before ? (letter.x0 - before.x1) / letter.run.size : 0
+    if (!before || gap < BLANK) return letter
+    const isBesideBlank = !(before.text.trim() && letter.text.trim())
+    const beside = `${before.text} ${letter.text}`
+    const isRoom = WITH_ROOM.test(beside) && (hasBlanks || !KOREAN.test(beside))
+    if (gap < (isBesideBlank ? CELL_GAP : isRoom ? NARROW : 0)) return letter
+    return [{ text: " ", x0: before.x1, x1: letter.x0, run: before.run }, letter]
+  })
+}
+
+interface Piece {
+  readonly from: number
+  readonly to: number
+  /** Read from its end on. */
+  readonly isBackwards: boolean
+}
+
+/** The pieces of a line in the order in which they are read. */
+function piecesOf(visual: string, isFromRight: boolean): Piece[] {
+  const pieces: Piece[] = []
+  const number = /[\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(visual) ? ARABIC_NUMBER : NUMBER
+  let from = 0
+  for (const { text, rightToLeft } of stretchesOf(visual, isFromRight)) {
+    const own: Piece[] = []
+    for (const [index, part] of (rightToLeft ? text.split(number) : [text]).entries()) {
+      if (part) own.push({ from, to: from + part.length, isBackwards: rightToLeft && index % 2 === 0 })
+      from += part.length
+    }
+    pieces.push(...(rightToLeft && !isFromRight ? own.toReversed() : own))
+  }
+  return isFromRight ? pieces.toReversed() : pieces
+}
+
+// Numbers are read from the left everywhere. In Arabic texts the signs beside them are not.
+const ARABIC_NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
+const NUMBER = /([\p{Sc}#%°]*\p{N}+(?:[-+.,:/]\p{N}+)*[\p{Sc}#%°]*)/u
+
+/** Divided where the letters change their size or line, and between the cells of a table. */
+function partsOf(letters: readonly PlacedLetter[]): PlacedLetter[][] {
+  const parts: PlacedLetter[][] = []
+  for (const letter of letters) {
+    const last = parts.at(-1)?.at(-1)
+    const isAlike = last && Math.abs(last.run.y - letter.run.y) < 0.5 && Math.abs(last.run.size - letter.run.size) < 0.1
+    const isWide = last && !last.text.trim() && last.x1 - last.x0 > CELL_GAP * last.run.size
+    if (isAlike && !isWide) parts.at(-1)!.push(letter)
+    else parts.push([letter])
+  }
+  return parts
+}

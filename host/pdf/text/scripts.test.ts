@@ -1,0 +1,63 @@
+import { openSync } from "node:fs"
+import { assert, test } from "vitest"
+import { readPages } from "../pages.ts"
+import { findOnPage } from "./findOnPage.ts"
+import { placeSlices } from "./placeSlices.ts"
+import { TextSource } from "./textSource.ts"
+
+// Files as programs make them: each script is drawn, named and joined in its own way.
+
+const open = (name: string): number => openSync(new URL(`../fixtures/${name}.pdf`, import.meta.url), "r")
+
+const browser = [
+  "長谷川は金1200円を支払う。",
+  "لا نوافق على زيادة 15% (مدة 30 يوما) في Windows 10.",
+  'דוד כהן ישלם 1200 ש"ח ביום 01/05/2026.',
+  "राजेश शर्मा का कार्यालय।",
+  "น้ำท่วมที่กรุงเทพ",
+  // From top to bottom.
+  "（長谷）は12円を支払う",
+]
+const writer = [
+  "合同金额为1200元。",
+  "금액은 1200원이며 30일 이내에 낸다.",
+  "لا نوافق على زيادة 15% (مدة 30 يوما).",
+  "राजेश शर्मा का कार्यालय।",
+  // Its typeface lacks some of these letters.
+  "Ông Nguyễn Văn Đức trả tiền.",
+  "Семёнов платит 12 500,50 ₽ в месяц.",
+]
+/** The text that was recognised in a slanting scan. */
+const askew = [
+  "Please find enclosed the contract, which both",
+  "parties have signed. The rent is due on the 5th",
+  "of each month.",
+]
+
+test.each([
+  ["scriptsOfBrowser", browser],
+  ["scriptsOfWriter", writer],
+  ["askew", askew],
+])("%s is read as a person reads it", async (name, lines) => {
+  const { pages } = await readPages(open(name))
+  assert.equal(pages[0]!.text, lines.join("\n"))
+})
+
+test.each([
+  ["scriptsOfBrowser", ["長谷川", "لا نوافق", "مدة 30 يوما", "Windows", "דוד כהן ישלם 12", "शर्मा", "น้ำท่วม", "12円"]],
+  ["scriptsOfWriter", ["金额为1200元", "금액은 1200원", "لا نوافق", "शर्मा", "Nguyễn Văn", "500,50 ₽"]],
+])("words in %s are found, and told from those beside them", async (name, words) => {
+  const source = new TextSource(open(name))
+  const [layer] = await source.layersOf([1])
+  using glyphs = await source.glyphsOf(1)
+  for (const word of words) {
+    const found = findOnPage(layer!, word)[0] ?? []
+    const placed = placeSlices(layer!.items, found, glyphs)
+    const seen = placed.filter(({ run, from, to }) => layer!.items[run]!.str.slice(from, to).trim())
+    assert.isNotEmpty(seen, word)
+    assert.isTrue(
+      seen.every(({ span }) => span),
+      word,
+    )
+  }
+})

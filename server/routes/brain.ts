@@ -7,6 +7,8 @@ import {
   brainKindNames,
   brainStatuses,
 } from "../../common/records/brain.ts"
+import { searchForm } from "../../common/searchFor.ts"
+import { searchWords } from "../../common/searchWords.ts"
 import { type Database, newId } from "../database.ts"
 import { type Body, list, oneOf, optionalText, text, textList, wholeNumber } from "../fields.ts"
 import { type Call, created, type Reply, type Route } from "../http.ts"
@@ -55,7 +57,7 @@ function entriesOf(call: Call): BrainEntry[] {
 function listEntries(call: Call): BrainEntries {
   const wanted = (field: string) => call.query.get(field)
   const tag = wanted("tag")
-  const search = (wanted("q") ?? "").trim().toLowerCase()
+  const search = searchForm((wanted("q") ?? "").trim())
   const entries = entriesOf(call).filter(
     (entry) =>
       (!wanted("kind") || entry.kind === wanted("kind")) &&
@@ -66,7 +68,7 @@ function listEntries(call: Call): BrainEntries {
   return { entries }
 }
 
-const wordsOf = ({ title, tags, content }: BrainEntry): string => [title, ...tags, content].join("\n").toLowerCase()
+const wordsOf = ({ title, tags, content }: BrainEntry): string => searchForm([title, ...tags, content].join("\n"))
 
 function createEntry(call: Call): Reply<BrainEntry> {
   const { db, account, body, now } = call
@@ -155,10 +157,11 @@ function deleteEntry(call: Call): void {
 /** Active entries that hold every word, those with a word in their title first. */
 function searchEntries(call: Call): BrainEntries {
   const { query } = call
-  const words = (query.get("q") ?? "").toLowerCase().split(/\s+/).filter(Boolean)
-  const titleHits = ({ title }: BrainEntry) => words.filter((word) => title.toLowerCase().includes(word)).length
+  const words = searchWords(query.get("q") ?? "")
+  const wordsIn = (text: string) => words.filter((word) => text.includes(word)).length
+  const titleHits = ({ title }: BrainEntry) => wordsIn(searchForm(title))
   const entries = entriesOf(call)
-    .filter((entry) => entry.status === "active" && words.every((word) => wordsOf(entry).includes(word)))
+    .filter((entry) => entry.status === "active" && wordsIn(wordsOf(entry)) === words.length)
     .sort((a, b) => titleHits(b) - titleHits(a))
     .slice(0, Number(query.get("limit")) || 8)
   return { entries: query.get("consulted") === "true" ? entries.map((entry) => consulted(call, entry)) : entries }

@@ -3,6 +3,7 @@ import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
 import { foldedName } from "../../../common/notes/noteNames.ts"
 import { extractWikiLinks } from "../../../common/notes/wikilinks.ts"
 import type { MemoryNote, NoteType } from "../../../common/records/memory.ts"
+import { searchForm } from "../../../common/searchFor.ts"
 import { fmtScalar, KNOWN_KEYS, type KnownKey, keyOf, type ParsedNote, parseFrontmatter } from "./frontmatter.ts"
 
 /** What a note file says. */
@@ -28,7 +29,7 @@ export interface NoteRecord extends NoteFields {
   readonly links: readonly string[]
   readonly excerpt: string
   /** What a search looks at. */
-  readonly contentLower: string
+  readonly searched: string
 }
 
 export interface FileTimes {
@@ -54,7 +55,7 @@ export function noteRecord(fields: NoteFields): NoteRecord {
     ...fields,
     links: extractWikiLinks(content),
     excerpt: noteExcerpt(content),
-    contentLower: content.toLowerCase(),
+    searched: searchForm(content),
   }
 }
 

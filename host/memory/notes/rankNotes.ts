@@ -1,9 +1,11 @@
+import { searchForm } from "../../../common/searchFor.ts"
+import { searchWords } from "../../../common/searchWords.ts"
 import type { NoteRecord } from "./noteRecord.ts"
 
 const POINTS = { wholeName: 100, nameStart: 50, inName: 30, isTag: 14, inTag: 8, inText: 4, pinned: 2, recent: 3 }
 const FADE_MS = 10 * 86_400_000
 /** They stand around words. Others, as in "C++" and "#4", are parts of them. */
-const SIGNS = String.raw`[.,:;!?…¿¡"'*_\p{Pi}\p{Pf}\p{Ps}\p{Pe}]+`
+const SIGNS = String.raw`[\p{Terminal_Punctuation}…¿¡"'*_\p{Pi}\p{Pf}\p{Ps}\p{Pe}]+`
 const AROUND_WORD = new RegExp(`^${SIGNS}|${SIGNS}$`, "gu")
 
 /** The notes that answer a query with their scores, best first. Parts of words count as found. */
@@ -13,25 +15,25 @@ export function rankNotes(
   limit: number,
   now: number = Date.now(),
 ): readonly { readonly note: NoteRecord; readonly score: number }[] {
-  const queryLower = query.trim().toLowerCase()
-  if (!queryLower) return []
-  const tokens = queryLower.split(/\s+/).map((word) => word.replace(AROUND_WORD, "") || word)
+  const whole = searchForm(query.trim())
+  if (!whole) return []
+  const tokens = searchWords(query).map((word) => word.replace(AROUND_WORD, "") || word)
   return notes
-    .map((note) => ({ note, score: scoreNote(note, queryLower, tokens, now) }))
+    .map((note) => ({ note, score: scoreNote(note, whole, tokens, now) }))
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score || b.note.updated - a.note.updated)
     .slice(0, limit)
 }
 
-function scoreNote(note: NoteRecord, queryLower: string, tokens: readonly string[], now: number): number {
-  const name = note.name.toLowerCase()
-  const tags = note.tags.map((tag) => tag.toLowerCase())
-  let points = name === queryLower ? POINTS.wholeName : name.startsWith(queryLower) ? POINTS.nameStart : 0
+function scoreNote(note: NoteRecord, whole: string, tokens: readonly string[], now: number): number {
+  const name = searchForm(note.name)
+  const tags = note.tags.map(searchForm)
+  let points = name === whole ? POINTS.wholeName : name.startsWith(whole) ? POINTS.nameStart : 0
   for (const token of tokens) {
     if (name.includes(token)) points += POINTS.inName
     if (tags.includes(token)) points += POINTS.isTag
     else if (tags.some((tag) => tag.includes(token))) points += POINTS.inTag
-    if (note.contentLower.includes(token)) points += POINTS.inText
+    if (note.searched.includes(token)) points += POINTS.inText
   }
   return points === 0 ? 0 : points + boost(note, now)
 }

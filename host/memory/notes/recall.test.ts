@@ -40,6 +40,11 @@ const scores: readonly [name: string, query: string, ReturnType<typeof note>, sc
   ["a part of a tag", "voice", note("x", "x", { tags: ["invoices"] }), 8],
   ["a part of a word", "Invoice", note("x", "(INVOICED)"), 4],
   ["a word with signs around it", "“Visby”, (C++)?", note("C++ in Visby"), 60],
+  ["its name in other capitals", "istanbul plan", note("İSTANBUL PLAN"), 160],
+  ["a word before an Arabic question mark", "متى موعد التسليم؟", note("التسليم"), 30],
+  ["a word of a Chinese question", "上周的预算会议什么时候开？", note("预算"), 30],
+  ["a word of a Japanese question", "来週の予算会議はいつですか。", note("予算会議"), 60],
+  ["a word of a Thai question", "ประชุมงบประมาณเมื่อไหร่", note("ประชุมทีม"), 30],
   ["no word, however new it is", "other", note("x", "x", { pinned: true, updated: now }), 0],
   ["every word, also an everyday one", "the the fair", note("x", "The fair"), 12],
 ]

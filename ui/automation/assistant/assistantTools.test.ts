@@ -5,6 +5,7 @@ import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
 import { assistantTools } from "./assistantTools.ts"
 import { htmlToReadableText } from "./htmlToReadableText.ts"
+import { resolveProjectRef } from "./references.ts"
 import { searchSnippet } from "./searchConversations.ts"
 
 const app = useAppStore.getState
@@ -105,6 +106,17 @@ test("a model that writes false as text switches a setting off", async () => {
   assert.isFalse(app().settings.showThinking)
 })
 
+test("a project is known by its name in other capitals, and by its exact one before others", async () => {
+  for (const name of ["Straße", "Strasse", "İstanbul"]) app().createProject(name)
+  const named = (name: string) => resolveProjectRef(app(), name)?.name
+  assert.deepEqual(["strasse", "Strasse", "istanbul", "ISTAN"].map(named), [
+    "Straße",
+    "Strasse",
+    "İstanbul",
+    "İstanbul",
+  ])
+})
+
 test("a search finds messages with all words, two of a chat, and shows them", async () => {
   const says = (text: string, index: number) => ({
     id: `m${index}`,
@@ -128,6 +140,7 @@ test("a search finds messages with all words, two of a chat, and shows them", as
 test("texts are shortened to what matters", () => {
   const excerpt = searchSnippet(`${"a ".repeat(99)}needle${" b".repeat(99)}`, "needle")
   assert.match(excerpt, /^…[a ]+ needle[b ]+…$/)
+  assert.include(searchSnippet(`${"Well… ".repeat(99)}a day in İstanbul`, "istanbul"), "in İstanbul")
   const page = `<head><title>x</title></head><style>p{}</style><h1>Sales</h1><p>Up <b>12</b> %</p><script>1</script>
     <table><tr><td>May</td><td>3</td></tr></table>`
   assert.equal(htmlToReadableText(page), "Sales\nUp 12 %\nMay | 3 |")

@@ -1,6 +1,7 @@
 import type { JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
+import { searchFor } from "../../../common/searchFor.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
 import { getBridge } from "../../bridge.ts"
 import { wayToShared } from "../../engine/documents/libraryFiles.ts"
@@ -59,7 +60,7 @@ function listDocuments(library: readonly LibraryEntry[], { pushCard }: Assistant
 }
 
 function whyNotFound(library: readonly LibraryEntry[], wanted: string): string {
-  const matches = library.filter(({ title }) => title.toLowerCase().includes(wanted.toLowerCase()))
+  const matches = library.filter(({ title }) => searchFor(wanted)(title))
   if (matches.length < 2) {
     return `No Library document matches "${wanted}" - call read_library with no arguments to list them.`
   }

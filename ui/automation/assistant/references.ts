@@ -1,6 +1,7 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import type { ChatGroup, Project } from "../../../common/records/workspace.ts"
+import { searchFor, searchForm } from "../../../common/searchFor.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 // Models name things by their id, by their title, or nearly so. Each of these answers nothing for a name that fits
@@ -11,8 +12,8 @@ interface Named {
   readonly name: string
 }
 
-const isEqual = (a: string, b: string) => a.toLowerCase() === b.toLowerCase()
-const holds = (text: string, part: string) => text.toLowerCase().includes(part.toLowerCase())
+const isEqual = (a: string, b: string) => searchForm(a) === searchForm(b)
+const holds = (text: string, part: string) => searchFor(part)(text)
 
 function only<Item>(items: readonly Item[]): Item | undefined {
   return items.length === 1 ? items[0] : undefined
@@ -23,6 +24,7 @@ function findNamed<Item extends Named>(items: readonly Item[], reference: string
   if (!wanted) return undefined
   return (
     items.find(({ id }) => id === wanted) ??
+    items.find(({ name }) => name === wanted) ??
     items.find(({ name }) => isEqual(name, wanted)) ??
     (partly ? only(items.filter(({ name }) => holds(name, wanted))) : undefined)
   )

@@ -1,4 +1,6 @@
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { searchForm } from "../../../common/searchFor.ts"
+import { searchWords } from "../../../common/searchWords.ts"
 import { flag, integer, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { ChatSearchHit } from "../workspaceCards/workspaceCard.ts"
@@ -23,10 +25,10 @@ export const searchConversations: AssistantTool = {
     const query = textIn(args, "query")
     if (!query) throw new Error("query is required")
     const state = useAppStore.getState()
-    const terms = query.toLowerCase().split(/\s+/)
+    const terms = searchWords(query)
     const holdsAll = (searched: string) => {
-      const lower = searched.toLowerCase()
-      return terms.every((term) => lower.includes(term))
+      const form = searchForm(searched)
+      return terms.every((term) => form.includes(term))
     }
     const limit = countIn(args, "max_results", USUAL_HITS, MAX_HITS)
     const chats = workspaceChats(state, args.include_archived === true).toSorted((a, b) => b.updatedAt - a.updatedAt)
@@ -74,9 +76,14 @@ export function spokenText({ segments }: ChatMessage): string {
 
 const CHARS_BEFORE = 70
 const CHARS_BEHIND = 110
+const STEP = 20
 
+/** `term` is a word of the search, as `searchWords` has it. */
 export function searchSnippet(said: string, term: string): string {
-  const place = Math.max(0, said.toLowerCase().indexOf(term))
+  // The text may be longer or shorter than the form in which it is searched.
+  let [place, left] = [0, searchForm(said).indexOf(term)]
+  for (; left > 0; place += STEP) left -= searchForm(said.slice(place, place + STEP)).length
+  place = Math.max(0, place + left)
   const start = Math.max(0, place - CHARS_BEFORE)
   const end = Math.min(said.length, place + term.length + CHARS_BEHIND)
   const excerpt = said.slice(start, end).replace(/\s+/g, " ").trim()

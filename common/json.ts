@@ -8,6 +8,10 @@ export function isRecord(value: unknown): value is JsonRecord {
 /** For reading fields of something that may not be an object at all. */
 export const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {})
 
+/** The fields of a record that somebody else sends, by their names. Nothing is known of what they hold. */
+export const fieldsOf = <Sent>(value: unknown): Fields<Sent> => recordOf(value) as Fields<Sent>
+export type Fields<Sent> = { readonly [Name in keyof Sent]?: unknown }
+
 export const listOf = (value: unknown): readonly unknown[] => (Array.isArray(value) ? value : [])
 
 /** The records of a saved list, without what a damaged file holds beside them. Keeps the list when that is nothing. */

@@ -1,3 +1,5 @@
+import type { TeamSetupRecord } from "./teams.ts"
+
 /** The answer of one call to the account's server. */
 export type ApiResult<T = unknown> =
   { readonly ok: true; readonly data: T } | { readonly ok: false; readonly error: string; readonly status?: number }
@@ -92,6 +94,29 @@ export interface TokenPair {
   readonly access_expires_at: string
   /** Our own name for the sign-in, once its tokens have been renewed. */
   readonly signInId?: string
+}
+
+export interface AccountRecord {
+  readonly id: string
+  readonly email: string
+  readonly display_name: string | null
+  readonly avatar_url: string | null
+  readonly email_verified: boolean
+  readonly is_admin: boolean
+  readonly features: FeaturesRecord
+  readonly org_config: TeamSetupRecord | null
+  readonly mfa_enabled: boolean
+  readonly custom_instructions: string
+}
+
+export interface FeaturesRecord {
+  readonly cli_engines: boolean
+  readonly organizations: boolean
+  readonly connectors: boolean
+  readonly teams: boolean
+  readonly humanizer: boolean
+  readonly mfa: boolean
+  readonly sso: boolean
 }
 
 export interface MfaChallenge {

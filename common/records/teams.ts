@@ -16,6 +16,39 @@ export interface TeamRecord {
   readonly has_customization: boolean
 }
 
+/** How a team looks to its members. */
+export interface TeamBrandingRecord {
+  readonly app_name: string | null
+  readonly logo_url: string | null
+  readonly accent: string | null
+}
+
+/** What somebody new to the team is shown. */
+export interface TeamWelcomeRecord {
+  readonly welcome_title: string | null
+  readonly welcome_message: string | null
+  readonly auto_connect_apps: readonly unknown[]
+}
+
+/** What a team's own settings edit of its setup. */
+export interface TeamPresentationRecord {
+  readonly branding: TeamBrandingRecord | null
+  readonly onboarding: TeamWelcomeRecord | null
+  readonly shared_connector_ids: readonly string[]
+}
+
+/** The setup of the team that an account has switched on. */
+export interface TeamSetupRecord {
+  readonly org_id: string
+  readonly org_name: string
+  readonly disabled_tabs: readonly string[]
+  readonly system_prompt_append: string | null
+  readonly coding_models: readonly string[]
+  readonly model_allowlist: readonly string[]
+  readonly onboarding: TeamWelcomeRecord | null
+  readonly branding: TeamBrandingRecord | null
+}
+
 export interface OrgMember extends CollabPerson {
   readonly role: TeamRole | "owner"
   /** "active", or the server's word for anything else. */

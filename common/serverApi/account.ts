@@ -1,3 +1,4 @@
+import type { AccountRecord } from "../records/account.ts"
 import type { ServerCapabilities } from "../records/serverOffers.ts"
 import { fullQuery, get, open, post, put, type ServerRequest, underTeam } from "./request.ts"
 
@@ -14,8 +15,9 @@ interface Clip {
 
 export const account = {
   ssoLookup: (email: string) => open(get(`/v1/auth/sso/lookup${fullQuery({ email })}`)),
-  me: () => get("/v1/me"),
-  setInstructions: (instructions?: string) => put("/v1/me/instructions", { instructions: instructions ?? "" }),
+  me: () => get<AccountRecord>("/v1/me"),
+  setInstructions: (instructions?: string) =>
+    put<AccountRecord>("/v1/me/instructions", { instructions: instructions ?? "" }),
   mfaStatus: () => get("/v1/me/mfa"),
   mfaSetup: () => post("/v1/me/mfa/setup"),
   mfaEnable: (code: string) => post("/v1/me/mfa/enable", { code }),

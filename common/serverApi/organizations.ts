@@ -1,4 +1,11 @@
-import type { NewOrgInvite, OrgInvite, OrgJoinLink, OrgMember, TeamRecord } from "../records/teams.ts"
+import type {
+  NewOrgInvite,
+  OrgInvite,
+  OrgJoinLink,
+  OrgMember,
+  TeamPresentationRecord,
+  TeamRecord,
+} from "../records/teams.ts"
 import { get, patch, path, post, put, remove } from "./request.ts"
 
 export const organizations = {
@@ -23,7 +30,9 @@ export const organizations = {
     post<OrgJoinLink>(path`/v1/orgs/${id}/join-link`, { role: role || "member", rotate: Boolean(rotate) }),
   disableOrgJoinLink: (id: string) => remove(path`/v1/orgs/${id}/join-link`),
   joinOrg: (code: string) => post<TeamRecord>("/v1/orgs/join", { code }),
-  setOrgCustomization: (orgId?: string | null) => put("/v1/orgs/customization", { org_id: orgId ?? null }),
-  orgPresentation: (id: string) => get(path`/v1/orgs/${id}/presentation`),
-  setOrgPresentation: (id: string, body?: object) => put(path`/v1/orgs/${id}/presentation`, body ?? {}),
+  setOrgCustomization: (orgId?: string | null) =>
+    put<readonly TeamRecord[]>("/v1/orgs/customization", { org_id: orgId ?? null }),
+  orgPresentation: (id: string) => get<TeamPresentationRecord>(path`/v1/orgs/${id}/presentation`),
+  setOrgPresentation: (id: string, body?: object) =>
+    put<TeamPresentationRecord>(path`/v1/orgs/${id}/presentation`, body ?? {}),
 }

@@ -1,3 +1,4 @@
+import type { AccountRecord } from "../../common/records/account.ts"
 import type { ServerCapabilities } from "../../common/records/serverOffers.ts"
 import {
   type Account,
@@ -74,7 +75,7 @@ function logOut({ db, body }: Call): void {
   endSession(db, text(body, "refresh_token"))
 }
 
-function userRecord(services: Services, account: Account): unknown {
+function userRecord(services: Services, account: Account): AccountRecord {
   return {
     id: account.id,
     email: account.email,
@@ -87,7 +88,6 @@ function userRecord(services: Services, account: Account): unknown {
       organizations: true,
       teams: true,
       mfa: true,
-      automations: true,
       connectors: services.testApps.length > 0,
       humanizer: services.models.available,
       sso: services.signInAs !== null,
@@ -98,7 +98,7 @@ function userRecord(services: Services, account: Account): unknown {
   }
 }
 
-function setInstructions({ services, db, account, body }: Call): unknown {
+function setInstructions({ services, db, account, body }: Call): AccountRecord {
   const instructions = text(body, "instructions", { max: 8_000 })
   return userRecord(services, changeProfile(db, account, { instructions }))
 }

@@ -1,4 +1,11 @@
 import { isRecord, type JsonRecord, listOf } from "../../common/json.ts"
+import type {
+  TeamBrandingRecord,
+  TeamPresentationRecord,
+  TeamRecord,
+  TeamSetupRecord,
+  TeamWelcomeRecord,
+} from "../../common/records/teams.ts"
 import { type Account, changeProfile } from "../accounts.ts"
 import type { Database } from "../database.ts"
 import { type Body, list, optionalRecord, optionalText, textList } from "../fields.ts"
@@ -14,34 +21,30 @@ export const routes: readonly Route[] = [
 
 /** What a team sets for the members who have its setup switched on. */
 interface Setup {
-  readonly branding?: {
-    readonly app_name: string | null
-    readonly logo_url: string | null
-    readonly accent: string | null
-  }
-  readonly onboarding?: JsonRecord
+  readonly branding?: TeamBrandingRecord
+  readonly onboarding?: TeamWelcomeRecord
   readonly system_prompt_append?: string
   readonly disabled_tabs?: readonly string[]
   readonly coding_models?: readonly string[]
   readonly model_allowlist?: readonly string[]
 }
 
-function chooseSetup(call: Call): unknown {
+function chooseSetup(call: Call): readonly TeamRecord[] {
   const { db, account, body } = call
   const { team } = workspaceOf(call, optionalText(body, "org_id"))
   return teamsOf(db, changeProfile(db, account, { setupTeam: team }))
 }
 
-function presentation(call: Call): unknown {
+function presentation(call: Call): TeamPresentationRecord {
   return toPresentation(openTeam(call, "member"))
 }
 
-function toPresentation(team: TeamRow): unknown {
+function toPresentation(team: TeamRow): TeamPresentationRecord {
   const { branding = null, onboarding = null } = JSON.parse(team.setup) as Setup
   return { branding, onboarding, shared_connector_ids: [] }
 }
 
-function setPresentation(call: Call): unknown {
+function setPresentation(call: Call): TeamPresentationRecord {
   const { db, body } = call
   const team = openTeam(call, "admin")
   const { branding: before } = JSON.parse(team.setup) as Setup
@@ -53,11 +56,11 @@ function setPresentation(call: Call): unknown {
     accent: sent && optionalText(sent, "accent", { max: 7 }),
   }
   const onboarding = optionalRecord(body, "onboarding")
-  changeSetup(db, team, { branding, onboarding: onboarding ? readOnboarding(onboarding) : {} })
+  changeSetup(db, team, { branding, onboarding: onboarding ? readOnboarding(onboarding) : undefined })
   return toPresentation(teamById(db, team.id))
 }
 
-const readOnboarding = (sent: Body): JsonRecord => ({
+const readOnboarding = (sent: Body): TeamWelcomeRecord => ({
   welcome_title: optionalText(sent, "welcome_title", { max: 200 }),
   welcome_message: optionalText(sent, "welcome_message", { max: 4_000 }),
   auto_connect_apps: ("auto_connect_apps" in sent ? list(sent, "auto_connect_apps") : []).filter(isRecord).map(readApp),
@@ -69,7 +72,7 @@ const readApp = (app: JsonRecord): JsonRecord =>
     : app
 
 /** No app is shared here, whatever a stored setup asks for: every member signs in to their own account. */
-const forMembers = (onboarding: JsonRecord): JsonRecord => ({
+const forMembers = (onboarding: TeamWelcomeRecord): TeamWelcomeRecord => ({
   ...onboarding,
   auto_connect_apps: listOf(onboarding.auto_connect_apps)
     .filter(isRecord)
@@ -97,7 +100,7 @@ const saysSomething = (value: unknown): boolean =>
   Array.isArray(value) ? value.length > 0 : isRecord(value) ? Object.values(value).some(saysSomething) : Boolean(value)
 
 /** What the account's record says of the team whose setup it has switched on. */
-export function setupOf(db: Database, { id, profile }: Account): unknown {
+export function setupOf(db: Database, { id, profile }: Account): TeamSetupRecord | null {
   if (!profile.setupTeam || !isActiveMember(db, id, profile.setupTeam)) return null
   const team = teamById(db, profile.setupTeam)
   const setup = JSON.parse(team.setup) as Setup

@@ -1,7 +1,9 @@
-import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import { type Fields, fieldsOf, isRecord, listOf, textOf } from "../../common/json.ts"
 import type {
   Account,
+  AccountRecord,
   AutoConnectApp,
+  FeaturesRecord,
   MfaChallenge,
   Organization,
   OrgBranding,
@@ -9,6 +11,13 @@ import type {
   OrgOnboarding,
   OrgPresentation,
 } from "../../common/records/account.ts"
+import type {
+  TeamBrandingRecord,
+  TeamPresentationRecord,
+  TeamRecord,
+  TeamSetupRecord,
+  TeamWelcomeRecord,
+} from "../../common/records/teams.ts"
 
 // The records of the account's server as the page keeps them.
 
@@ -17,8 +26,8 @@ export function isMfaChallenge(answer: unknown): answer is MfaChallenge {
 }
 
 export function mapAccountProfile(profile: unknown): Account {
-  const user = recordOf(profile)
-  const features = recordOf(user.features)
+  const user = fieldsOf<AccountRecord>(profile)
+  const features = fieldsOf<FeaturesRecord>(user.features)
   return {
     id: textOf(user.id),
     email: textOf(user.email),
@@ -35,13 +44,13 @@ export function mapAccountProfile(profile: unknown): Account {
       mfa: Boolean(features.mfa),
       sso: Boolean(features.sso),
     },
-    orgConfig: isRecord(user.org_config) ? orgConfigOf(user.org_config) : null,
+    orgConfig: isRecord(user.org_config) ? orgConfigOf(fieldsOf(user.org_config)) : null,
     mfaEnabled: Boolean(user.mfa_enabled),
     customInstructions: textOf(user.custom_instructions),
   }
 }
 
-function orgConfigOf(config: JsonRecord): OrgConfig {
+function orgConfigOf(config: Fields<TeamSetupRecord>): OrgConfig {
   return {
     orgId: textOf(config.org_id),
     orgName: textOf(config.org_name),
@@ -50,12 +59,12 @@ function orgConfigOf(config: JsonRecord): OrgConfig {
     onboarding: onboardingOf(config.onboarding),
     codingModels: textsOf(config.coding_models),
     modelAllowlist: textsOf(config.model_allowlist),
-    branding: isRecord(config.branding) ? appliedBranding(config.branding) : null,
+    branding: isRecord(config.branding) ? appliedBranding(fieldsOf(config.branding)) : null,
   }
 }
 
 /** The accent goes into style sheets, so it has to be a colour. */
-function appliedBranding({ app_name, logo_url, accent }: JsonRecord): OrgBranding {
+function appliedBranding({ app_name, logo_url, accent }: Fields<TeamBrandingRecord>): OrgBranding {
   const colour = textOf(accent).trim()
   return {
     appName: textUnlessBlank(app_name),
@@ -66,10 +75,11 @@ function appliedBranding({ app_name, logo_url, accent }: JsonRecord): OrgBrandin
 
 function onboardingOf(value: unknown): OrgOnboarding | null {
   if (!isRecord(value)) return null
+  const { welcome_title, welcome_message, auto_connect_apps } = fieldsOf<TeamWelcomeRecord>(value)
   return {
-    welcomeTitle: textOf(value.welcome_title) || null,
-    welcomeMessage: textOf(value.welcome_message) || null,
-    autoConnectApps: listOf(value.auto_connect_apps).flatMap(autoConnectApp),
+    welcomeTitle: textOf(welcome_title) || null,
+    welcomeMessage: textOf(welcome_message) || null,
+    autoConnectApps: listOf(auto_connect_apps).flatMap(autoConnectApp),
   }
 }
 
@@ -81,14 +91,11 @@ function autoConnectApp(value: unknown): readonly AutoConnectApp[] {
 
 /** A team's presentation as its own settings edit it. */
 export function mapOrgPresentation(value: unknown): OrgPresentation {
-  const { branding, onboarding, shared_connector_ids } = recordOf(value)
+  const { branding, onboarding, shared_connector_ids } = fieldsOf<TeamPresentationRecord>(value)
+  const { app_name, logo_url, accent } = fieldsOf<TeamBrandingRecord>(branding)
   return {
     branding: isRecord(branding)
-      ? {
-          appName: textOf(branding.app_name) || null,
-          logoUrl: textOf(branding.logo_url) || null,
-          accent: textOf(branding.accent) || null,
-        }
+      ? { appName: textOf(app_name) || null, logoUrl: textOf(logo_url) || null, accent: textOf(accent) || null }
       : null,
     onboarding: onboardingOf(onboarding),
     sharedConnectorIds: textsOf(shared_connector_ids),
@@ -96,7 +103,7 @@ export function mapOrgPresentation(value: unknown): OrgPresentation {
 }
 
 export function normalizeOrg(value: unknown): Organization {
-  const org = recordOf(value)
+  const org = fieldsOf<TeamRecord>(value)
   return {
     id: textOf(org.id),
     name: textOf(org.name),

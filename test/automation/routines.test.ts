@@ -162,7 +162,7 @@ test("a run does not interrupt a chat that is busy, and is told as not begun", a
   await app.page(`${store}.stopStreaming("${chatId}")`)
 })
 
-test("the screen stays with the routine that it shows, also under a new name", async () => {
+test("the screen stays with the routine that it shows, also under a new name, and stores the day that it shows", async () => {
   for (const name of ["Alpha", "Beta"]) await save({ id: `rt_${name}`, name, enabled: false })
   await app.page(`${store}.setActiveRoutine(""), ${store}.setNav("workflows")`)
   await app.click("Routines")
@@ -170,8 +170,11 @@ test("the screen stays with the routine that it shows, also under a new name", a
   assert.equal(await app.waitUntil(`${nameField}?.value`), "Alpha")
   await app.click("Routine name", { clicks: 3 })
   await app.type("Zebra")
+  await app.click("Every day")
+  await app.click("Every week")
   await app.click("Save")
   await app.waitUntil(`${store}.routines.at(-1).name === "Zebra"`)
+  assert.deepEqual(await app.page(`${store}.routines.at(-1).schedule.weekdays`), [0])
   assert.equal(await app.page(`${nameField}.value`), "Zebra")
   await app.page(`${store}.setNav("sessions")`)
 })

@@ -1,7 +1,7 @@
 import "./routineEditor.css"
 import { Play, Trash2 } from "lucide-react"
 import { useState } from "react"
-import type { Routine } from "../../../common/records/automation.ts"
+import type { Routine, RoutineSchedule } from "../../../common/records/automation.ts"
 import { Button, ConfirmDialog, IconButton, SegmentedControl, Spinner } from "../../kit/index.ts"
 import { missingInRoutine } from "../../state/missingInRoutine.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -33,7 +33,7 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
     // The empty field shows the usual file.
     const stateFile =
       draft.stateFile?.trim() === "" ? usualNotesFile(useAppStore.getState().routines, id) : draft.stateFile
-    const edited = stateFile === draft.stateFile ? draft : { ...draft, stateFile }
+    const edited = { ...draft, stateFile, schedule: withShownDay(draft.schedule) }
     return saveEdits(async () => ((await saveRoutine(edited)) ? edited : null))
   }
   const save = async () => {
@@ -108,4 +108,8 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
 
 /** Why the routine cannot be saved or switched on yet. */
 const problemOf = (routine: Routine): string | null =>
-  missingInRoutine(routine) ?? validateSchedule(routine.schedule, Date.now())
+  missingInRoutine(routine) ?? validateSchedule(withShownDay(routine.schedule), Date.now())
+
+/** Every week is on Monday, until the user picks a day. */
+const withShownDay = (schedule: RoutineSchedule): RoutineSchedule =>
+  schedule.repeat === "weekly" && !schedule.weekdays ? { ...schedule, weekdays: [0] } : schedule

@@ -69,7 +69,10 @@ export const TOOL_SCHEMAS: readonly ToolSchema[] = tools
 /** The tools of servers that the user added. */
 const serverTools: ToolFamily = {
   answers: (name) => name.startsWith("mcp__"),
-  run: async (name, args) => ({ ok: true, result: await getCredentials().mcpClient.invoke(name, args) }),
+  async run(name, args) {
+    const result = await getCredentials().mcpClient.invoke(name, args)
+    return { ok: !result.startsWith("ERROR: "), result }
+  },
 }
 
 const families: ToolFamily[] = [appTools, serverTools]

@@ -11,8 +11,11 @@ import { checkedName, configOf, statusOf } from "./mcpServerForms.ts"
 import type { McpServerConfig, McpServerStore } from "./mcpServers.ts"
 import { plainSchema } from "./plainSchema.ts"
 
-/** So long a turn waits for a server that has failed before. It joins a later turn when it answers after all. */
-const SECOND_CHANCE_MS = 5000
+/**
+ * So long a turn waits for a server, and the list for one that has failed before. Its package came when the user added
+ * it, and it joins a later turn when it answers after all.
+ */
+const SHORT_PATIENCE_MS = 5000
 
 /** The tool servers that the user added, for the built-in engine. One that fails never disturbs the others. */
 export interface McpClient {
@@ -98,7 +101,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     else entry.connection?.close()
   }
 
-  async function ensureConnected(): Promise<void> {
+  async function ensureConnected(waiting: "turn" | "list"): Promise<void> {
     const wanted = store.read().filter((server) => server.name && server.enabled)
     const names = new Set(wanted.map((server) => server.name))
     for (const name of [...entries.keys()]) if (!names.has(name)) drop(name)
@@ -109,7 +112,8 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
         if (entry?.connection?.closed === false) return undefined
         const hasFailed = entry?.connection === null
         const rising = bringUp(server)
-        return hasFailed ? Promise.race([rising, wait(SECOND_CHANCE_MS, undefined, { ref: false })]) : rising
+        if (waiting === "list" && !hasFailed) return rising
+        return Promise.race([rising, wait(SHORT_PATIENCE_MS, undefined, { ref: false })])
       }),
     )
   }
@@ -176,7 +180,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
 
   return {
     async getServers(atOnce) {
-      const connecting = ensureConnected()
+      const connecting = ensureConnected("list")
       if (!atOnce) await connecting
       return store.read().map((server) => {
         const isConnecting = attempts.has(server.name)
@@ -187,12 +191,12 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     removeServer: (name) => attempt(() => removeServer(checkedName(name))),
     setServerEnabled: (name, enabled) => attempt(() => setServerEnabled(checkedName(name), enabled)),
     async getToolSchemas() {
-      await ensureConnected()
+      await ensureConnected("turn")
       rebuildRoute()
       return [...toolRoute].map(([name, { server, tool }]) => schemaOf(name, server, tool))
     },
     async invoke(name, args) {
-      if (!toolRoute.has(name)) await ensureConnected()
+      if (!toolRoute.has(name)) await ensureConnected("turn")
       const target = toolRoute.get(name)
       if (!target) {
         return `ERROR: Unknown MCP tool "${name}". The server may have disconnected — re-check it in Settings → Connections → MCP servers.`

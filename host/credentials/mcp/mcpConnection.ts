@@ -86,7 +86,8 @@ export async function openConnection(
     }
   } catch (error) {
     close()
-    throw withoutValues(error, server)
+    const lastWords = transport instanceof ProgramTransport && transport.lastWords
+    throw withoutValues(lastWords ? new Error(`${messageOf(error)}: ${lastWords}`) : error, server)
   }
 }
 

@@ -1,10 +1,12 @@
 import { once } from "node:events"
+import { stripVTControlCharacters } from "node:util"
 import type { JSONRPCMessage, ReadBuffer, Transport } from "@modelcontextprotocol/client"
 import { endProcessTree, startProcess } from "../../processes/processTree.ts"
 import type { Program, ProgramOptions } from "../../processes/startProgram.ts"
 
 /** A server ends when its input does. */
 const END_LIMIT_MS = 2000
+const LAST_WORDS_CHARS = 600
 
 interface ServerProgram {
   readonly command: string
@@ -22,6 +24,7 @@ export class ProgramTransport implements Transport {
   readonly #server: ServerProgram
   #child: Program | undefined
   #isClosed = false
+  #lastWords = ""
 
   constructor(server: ServerProgram) {
     this.#server = server
@@ -31,10 +34,18 @@ export class ProgramTransport implements Transport {
     return this.#child?.pid ?? null
   }
 
+  /** The end of what the server has written beside its messages: why it has ended, as a rule. */
+  get lastWords(): string {
+    return stripVTControlCharacters(this.#lastWords).trim()
+  }
+
   async start(): Promise<void> {
     const { command, args, env, messages } = this.#server
-    const child = await startProcess(command, args, { env, stdio: ["pipe", "pipe", "ignore"] })
+    const child = await startProcess(command, args, { env, stdio: ["pipe", "pipe", "pipe"] })
     this.#child = child
+    child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      this.#lastWords = (this.#lastWords + text).slice(-LAST_WORDS_CHARS)
+    })
     child.stdin?.on("error", (error) => this.onerror?.(error))
     child.stdout?.on("data", (piece: Buffer) => {
       try {

@@ -102,7 +102,13 @@ test("a server that dies fails its call, and comes back with the next turn", () 
     assert.equal(await call("mcp__s__draw"), "[image content omitted]")
   }))
 
-test("a server that hangs delays nobody once it is switched off", () =>
+test("a server that ends at its start is quoted, without the token", () =>
+  withHost(async ({ add }) => {
+    const refused = await add({ name: "s", command: process.execPath, args: [script, "refuse"], env: { TOKEN } })
+    assert.deepEqual(refused, { ok: false, error: "Could not connect: Connection closed: No database at …" })
+  }))
+
+test("a server that hangs delays a turn for five seconds, and nobody once it is switched off", () =>
   withHost(async ({ add, setEnabled, tools, rows }, fake) => {
     await add({ name: "good", command: process.execPath, args: [script] })
     const file = join(fake.userData, "pmr-mcp.json")
@@ -111,6 +117,7 @@ test("a server that hangs delays nobody once it is switched off", () =>
       file,
       JSON.stringify({ servers: [{ name: "bad", command: `${process.execPath} ${script} hang` }, ...servers] }),
     )
+    assert.lengthOf(await tools(), 6)
     const offered = tools()
     assert.equal(await Promise.race([offered, new Promise((resolve) => setTimeout(resolve, 300, "waits"))]), "waits")
     const shown = (await fake.request("mcp.list", "pmr", true)) as { servers: McpServerStatus[] }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import type { Chat, ChatMessage } from "../../common/records/chat.ts"
-import { chatSummaryLine, parseSharedChatMessages, plainLines, plainText, sharedChatAuthors } from "./chatText.ts"
+import { chatSummaryLine, parseSharedChatMessages, plainText, sharedChatAuthors } from "./chatText.ts"
 import { receivedMessage, sharedChatItems } from "./sharedChats.ts"
 
 const answer = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
@@ -20,8 +20,6 @@ const texts = [
 ] as const
 
 test.each(texts)("%j reads as %j", (text, expected) => expect(plainText(text)).toBe(expected))
-test("plain lines stay lines", () =>
-  expect(plainLines("# Sales \n\n**May**, 2\r\nJune,  3")).toBe("Sales\nMay, 2\nJune, 3"))
 
 const summaries = [
   [[], "No assistant prose yet - only tool calls or interactive widgets."],

@@ -15,10 +15,7 @@ export function messageText({ segments }: Pick<ChatMessage, "segments">): string
 }
 
 /** Prose alone, as one line: without reasoning, code, tags, addresses and Markdown marks. */
-export const plainText = (text: string): string => plainLines(text).replaceAll("\n", " ")
-
-/** The same with the text's own lines. */
-export function plainLines(text: string): string {
+export function plainText(text: string): string {
   return text
     .replace(/<(think|thinking)>[\s\S]*?(<\/\1>|$)/gi, " ")
     .replace(/```[\s\S]*?(```|$)/g, " ")
@@ -28,7 +25,7 @@ export function plainLines(text: string): string {
     .replace(/^[ \t]*#{1,6}\s/gm, " ")
     .replace(/(?<=\()[*_`~]+|[*_`~]+(?=[,.;:!?)])/g, "")
     .replace(/[*_`~]/g, " ")
-    .replace(/\s+/g, (blank) => (/[\r\n]/.test(blank) ? "\n" : " "))
+    .replace(/\s+/g, " ")
     .trim()
 }
 

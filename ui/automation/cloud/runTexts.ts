@@ -1,6 +1,6 @@
 import type { WorkflowRun } from "../../../common/records/automation.ts"
-import { plainLines } from "../../state/chatText.ts"
 import { formatMoment } from "../schedule/describeSchedule.ts"
+import { resultText } from "./resultText.ts"
 
 /** What there is to say about a run in one line, and the class of its colour. */
 export function cloudRunStatusLine(run: WorkflowRun): { readonly text: string; readonly tone: string } {
@@ -18,7 +18,7 @@ export function cloudRunStatusLine(run: WorkflowRun): { readonly text: string; r
     case "canceled":
       return { text: error || "Stopped", tone: "text-ink-3" }
     default:
-      return { text: plainLines(output_preview ?? "") || "Finished", tone: "text-ink-2" }
+      return { text: resultText(output_preview ?? "") || "Finished", tone: "text-ink-2" }
   }
 }
 

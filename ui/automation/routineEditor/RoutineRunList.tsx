@@ -4,8 +4,8 @@ import type { RoutineRun } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
 import { dateText } from "../../kit/display/facts.ts"
 import { cx, EmptyState, IconButton, LoadingState } from "../../kit/index.ts"
-import { plainText } from "../../state/chatText.ts"
 import { quietly } from "../../state/quietly.ts"
+import { resultText } from "../cloud/resultText.ts"
 import { openChat } from "../workspaceCards/openChat.ts"
 
 const MAX_RUNS = 50
@@ -105,7 +105,7 @@ function RunEntry({ run }: { run: RoutineRun }) {
       {error ? (
         <p className={status === "running" ? "output" : "error"}>{error}</p>
       ) : (
-        output && <p className="output">{plainText(output)}</p>
+        output && <p className="output">{resultText(output)}</p>
       )}
     </li>
   )

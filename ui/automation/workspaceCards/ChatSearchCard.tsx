@@ -2,7 +2,6 @@ import { MessageSquare, Search } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import { highlightPieces } from "../../kit/display/highlightPieces.ts"
 import { cx } from "../../kit/index.ts"
-import { plainText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { openChat } from "./openChat.ts"
 import { ShowMoreButton, useShowMore, WorkspaceCard } from "./WorkspaceCard.tsx"
@@ -55,7 +54,7 @@ function SearchHit({ hit, term }: { hit: ChatSearchHit; term: string }) {
         <small className="pill">{sources[field]}</small>
         {field !== "title" && (
           <p className="cut">
-            {highlightPieces(plainText(snippet), term).map(({ text, isMarked }, index) =>
+            {highlightPieces(snippet, term).map(({ text, isMarked }, index) =>
               // biome-ignore lint/suspicious/noArrayIndexKey: what was found does not change
               isMarked ? <mark key={index}>{text}</mark> : text,
             )}

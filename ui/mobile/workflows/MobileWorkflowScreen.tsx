@@ -3,11 +3,11 @@ import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Workflow, WorkflowRun } from "../../../common/records/automation.ts"
 import { CloudRunStatusIcon } from "../../automation/cloud/CloudRunStatusIcon.tsx"
+import { resultText } from "../../automation/cloud/resultText.ts"
 import { runWorkflowInCloud } from "../../automation/cloud/runWorkflowInCloud.ts"
 import { useCloudRuns } from "../../automation/cloud/useCloudRuns.ts"
 import { factsLine } from "../../kit/display/facts.ts"
 import { cx, TextBox } from "../../kit/index.ts"
-import { plainText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import {
@@ -113,7 +113,7 @@ function RunRow({ run }: { run: WorkflowRun }) {
     <MobileListRow
       icon={<CloudRunStatusIcon status={status} />}
       title={<span className={cx(runStatusClass(status))}>{runStatusLabel(status)}</span>}
-      sub={factsLine([delay, plainText(output_preview ?? ""), error]) || trigger_reason}
+      sub={factsLine([delay, resultText(output_preview ?? ""), error]) || trigger_reason}
       trailing={<ShortAge at={created_at} />}
       onClick={() => push(`run:${id}`, <MobileRunScreen runId={id} />)}
     />

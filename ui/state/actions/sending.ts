@@ -3,7 +3,6 @@ import type { Chat, QueuedMessage, SendOptions } from "../../../common/records/c
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { cliEnginesAvailable } from "../../models/engines.ts"
 import { changeChat, withoutKey } from "../changes.ts"
-import { plainText } from "../chatText.ts"
 import { withSentMessage } from "../sentMessage.ts"
 import { keepFromOthers } from "../sharingAccount.ts"
 import type { Slice } from "../slice.ts"
@@ -26,11 +25,7 @@ const MAX_LABEL_CHARS = 120
 export const sendingActions: Slice<SendingActions> = (set, get) => {
   const send = (shown: Chat, text: string, options: SendOptions) => {
     const chat = keepFromOthers(set, get, shown)
-    get().logEvent(
-      "prompt_sent",
-      (plainText(text) || text.trim()).slice(0, MAX_LABEL_CHARS) || "(sent attachments)",
-      chat.id,
-    )
+    get().logEvent("prompt_sent", text.trim().slice(0, MAX_LABEL_CHARS) || "(sent attachments)", chat.id)
     const messageId = nanoid(8)
     const sent = { userMessageId: nanoid(8), messageId, now: Date.now() }
     set((state) => withSentMessage(state, chat.id, text, options, sent))

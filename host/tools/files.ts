@@ -33,7 +33,7 @@ export const readFile = hostTool({
   async run({ path, offset = 1, limit = PAGE_LINES }, context) {
     const { folder, meta, secrets } = context
     await using file = await folder.openFile(path)
-    await refuseOther(file, path)
+    await refuseOther(file, path, folder)
     const version = await versionOf(file)
     const first = Math.max(1, Math.floor(offset))
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
@@ -215,7 +215,7 @@ export const viewImage = hostTool({
     const bytes = await file.readFile()
     const type = pictureType(bytes)
     if (!type) {
-      const way = await wayToReadOlder(path)
+      const way = await wayToReadOlder(path, folder)
       throw new Error(`${path} is not a PNG, JPEG, GIF or WebP picture.${way ? ` ${way}` : ""}`)
     }
     return { result: `Showing ${path}.`, images: [`data:${type};base64,${bytes.toString("base64")}`] }

@@ -8,7 +8,7 @@ import { pictureType } from "./pictureType.ts"
 const converted = new Set([".docm", ".epub", ".potx", ".pptm", ".pptx", ".xls", ".xlsm", ".xlsx", ".xltx"])
 
 /** Throws for what is no text, and names the tool that reads it. */
-export async function refuseOther(file: FileHandle, path: string): Promise<void> {
+export async function refuseOther(file: FileHandle, path: string, folder: WorkingFolder): Promise<void> {
   const start = Buffer.alloc(64 * 1024)
   const { bytesRead } = await file.read(start, 0, start.length, 0)
   const sample = start.subarray(0, bytesRead)
@@ -20,12 +20,12 @@ export async function refuseOther(file: FileHandle, path: string): Promise<void>
     throw new Error(`${path} is a Word document. Read it with read_docx.`)
   if (converted.has(extension))
     throw new Error(`${path} is a document. Turn it into text with convert_document, then read that.`)
-  const way = await wayToReadOlder(path)
+  const way = await wayToReadOlder(path, folder)
   throw new Error(way ? `${path}: ${way}` : `${path} is not a text file.`)
 }
 
 /** The same for a file that is not open, and for one that may not be read. */
 export async function refuseOtherFiles(folder: WorkingFolder, path: string): Promise<void> {
   await using file = await folder.openFile(path)
-  await refuseOther(file, path)
+  await refuseOther(file, path, folder)
 }

@@ -129,4 +129,7 @@ test("a long note is cut so that its answer stays readable", () => {
   assert.isBelow(JSON.stringify(signs).length, 15_501)
   stores[0]!.save({ name: "Whole", content: "x".repeat(10_000) })
   assert.notProperty(call("read", { name: "Whole" }), "truncated")
+  assert.notProperty(call("save", { name: "Glossary", content: "x".repeat(9000) }), "note")
+  assert.include(call("update", { name: "Glossary", append: "x".repeat(4000) }).note, "several shorter notes")
+  assert.include(call("save", { name: "Terms", content: "x".repeat(13_000) }).note, "several shorter notes")
 })

@@ -52,7 +52,8 @@ export function invokeMemoryTool(
   return run({ args, meta, selected, pool: selected.filter(({ place }) => called.includes(place)) })
 }
 
-function saveMemory({ args, meta, selected, pool }: ToolCall): ToolAnswer {
+function saveMemory(call: ToolCall): ToolAnswer {
+  const { args, meta, selected, pool } = call
   const [name, content] = [asText(args.name), asText(args.content)]
   if (!name || !content) throw new Error("save_memory requires `name` and `content`.")
   const [target, ...others] = pool
@@ -84,6 +85,7 @@ function saveMemory({ args, meta, selected, pool }: ToolCall): ToolAnswer {
       type: saved.type,
       scope: scopeWord(saved),
       pinned: saved.pinned === true,
+      ...noteOnLength(call, target, saved.name),
     }),
   }
 }
@@ -128,7 +130,12 @@ function updateMemory(call: ToolCall): ToolAnswer {
   if (isAllKnown) noteWritten(meta, vault, saved.name)
   return {
     changed: vault.place.id,
-    result: answer({ updated: saved.name, vault: vault.place.name, bytes: saved.bytes }),
+    result: answer({
+      updated: saved.name,
+      vault: vault.place.name,
+      bytes: saved.bytes,
+      ...noteOnLength(call, vault, saved.name),
+    }),
   }
 }
 
@@ -159,6 +166,15 @@ function readMemory(call: ToolCall): ToolAnswer {
   const { result, isCut } = shownNote(call, vault, note)
   if (!isCut) noteKnown(call.meta, vault.place, note)
   return { result }
+}
+
+/** Otherwise the end of a long note would be missed, and nobody would know. */
+function noteOnLength(call: ToolCall, vault: OpenVault, name: string): { note?: string } {
+  const written = vault.store.read(name)
+  if (!written || !shownNote(call, vault, written).isCut) return {}
+  return {
+    note: "This note is longer than read_memory can show, so its end would never be used. Save what you have written in several shorter notes that link to each other.",
+  }
 }
 
 const cannotBeRead = ({ name }: MemoryNote): Error =>

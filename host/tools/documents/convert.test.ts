@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from "node:fs"
 import { tmpdir } from "node:os"
-import { join, resolve } from "node:path"
+import { basename, join, resolve } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
@@ -216,6 +216,12 @@ test("of a kind that nothing here reads, the answer names a way that exists", as
   chmodSync(join(root, "soffice"), 0o755)
   for (const ask of roads)
     await expect(ask()).rejects.toThrow('soffice --headless --convert-to docx --outdir "old.doc.converted" "old.doc"')
+  const elsewhere = mkdtempSync(join(tmpdir(), "pelmora-elsewhere-"))
+  writeFileSync(join(elsewhere, "old.doc"), readFileSync(join(root, "old.doc")))
+  await expect(run(readFile, { path: join(elsewhere, "old.doc") })).rejects.toThrow(
+    `--outdir "converted/${basename(elsewhere)}/old.doc.converted" "${elsewhere}/old.doc"`,
+  )
+  rmSync(elsewhere, { recursive: true })
 })
 
 test("a folder is converted as far as it can be", async () => {

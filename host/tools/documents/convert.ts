@@ -13,7 +13,7 @@ import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
 import { type Converters, documentToMarkdown, isDocument, kindOf, unreadPages } from "./documentToMarkdown.ts"
 import { PictureReader } from "./ocr.ts"
-import { isOlderKind, wayToReadOlder } from "./olderKinds.ts"
+import { FOR_OUTSIDE, isOlderKind, wayToReadOlder } from "./olderKinds.ts"
 import { isCopyOf, shownPath, textCopy } from "./textCopies.ts"
 
 const MAX_DEPTH = 6
@@ -22,8 +22,6 @@ const MAX_PICTURES = 400
 const MAX_OCR_PAGES = 400
 const DEFAULT_OCR_PAGES = 100
 const PICTURE_SCALE = 2
-/** In the working folder. */
-const FOR_OUTSIDE = "converted"
 
 interface Conversion {
   readonly source: string
@@ -102,7 +100,7 @@ async function convertOne(
 ) {
   if (!isDocument(path)) {
     await (await job.folder.openFile(path)).close()
-    const way = await wayToReadOlder(path)
+    const way = await wayToReadOlder(path, job.folder)
     throw new Error(way ? `${path}: ${way}` : `${path} is no document that can be converted. Read it with read_file.`)
   }
   const { entry, markdown } = await convertFile(job, path, out ?? (await freeOutput(job, path, place)))
@@ -116,7 +114,10 @@ async function convertFolder(job: Job, path: string, target: string) {
   const files: FileResult[] = []
   const older = found.filter((source) => !isDocument(source))
   for (const source of older.slice(0, MAX_FILES))
-    files.push({ source: shownPath(folder, source), error: (await wayToReadOlder(shownPath(folder, source))) ?? "" })
+    files.push({
+      source: shownPath(folder, source),
+      error: (await wayToReadOlder(shownPath(folder, source), folder)) ?? "",
+    })
   const documents = found.filter(isDocument)
   const placeOf = (source: string) => join(target, relative(path, source))
   // What a call before this one has converted would take the place of the others again.

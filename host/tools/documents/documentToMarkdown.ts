@@ -68,7 +68,7 @@ export async function documentToMarkdown(
     const { title, markdown } = await texts.call("htmlToMarkdown", [decodeText(await file.readFile()).text], limit)
     return title && !markdown.startsWith("# ") ? `# ${title}\n\n${markdown}` : markdown
   }
-  const way = await wayToReadOlder(path)
+  const way = await wayToReadOlder(path, folder)
   if (way) throw new Error(`${path}: ${way}`)
   throw new Error(`${path} needs the document converter markitdown, which is not installed on this computer.`)
 }

@@ -1,4 +1,6 @@
-import { delimiter, extname } from "node:path"
+import { basename, delimiter, dirname, extname, join } from "node:path"
+import { insideRoot } from "../../files/guards.ts"
+import type { WorkingFolder } from "../../files/workingFolder.ts"
 import { findProgram } from "../../processes/findProgram.ts"
 import { programFolders } from "../env.ts"
 
@@ -15,26 +17,37 @@ const todaysKinds: Readonly<Record<string, string>> = {
   ".xls": "xlsx",
 }
 
+/** In the working folder: what has been made of documents from elsewhere. */
+export const FOR_OUTSIDE = "converted"
+
 /** The result has a place of its own: beside the source may lie a newer file of that name. */
 const documentPrograms: Converters = {
-  soffice: (path, kind) => `soffice --headless --convert-to ${kind} --outdir "${path}.converted" "${path}"`,
+  soffice: (path, target, kind) => `soffice --headless --convert-to ${kind} --outdir "${target}.converted" "${path}"`,
 }
 const photoPrograms: Converters = {
-  "heif-convert": (path, kind) => `heif-convert "${path}" "${path}.${kind}"`,
-  sips: (path, kind) => `sips -s format jpeg "${path}" --out "${path}.${kind}"`,
-  magick: (path, kind) => `magick "${path}" "${path}.${kind}"`,
+  "heif-convert": (path, target, kind) => `heif-convert "${path}" "${target}.${kind}"`,
+  sips: (path, target, kind) => `sips -s format jpeg "${path}" --out "${target}.${kind}"`,
+  magick: (path, target, kind) => `magick "${path}" "${target}.${kind}"`,
 }
-type Converters = Readonly<Record<string, (path: string, kind: string) => string>>
+type Converters = Readonly<Record<string, (path: string, target: string, kind: string) => string>>
 
 export const isOlderKind = (path: string): boolean => extname(path).toLowerCase() in todaysKinds
 
 /** How a document of an older or other kind can be read on this computer; nothing for all other files. */
-export async function wayToReadOlder(path: string): Promise<string | undefined> {
+export async function wayToReadOlder(path: string, folder: WorkingFolder): Promise<string | undefined> {
   const kind = todaysKinds[extname(path).toLowerCase()]
   if (!kind) return undefined
+  const place = folder.path(path)
+  // Two documents of one name, each from its own folder, stay two.
+  const elsewhere = insideRoot(folder.root, place) ? "" : join(FOR_OUTSIDE, basename(dirname(place)))
+  const target = elsewhere ? join(elsewhere, basename(place)) : path
   const folders = (await programFolders()).split(delimiter)
-  for (const [program, command] of Object.entries(kind === "jpg" ? photoPrograms : documentPrograms))
+  const isPhoto = kind === "jpg"
+  for (const [program, command] of Object.entries(isPhoto ? photoPrograms : documentPrograms))
     if (await findProgram(program, folders))
-      return `Turn it into a .${kind} file with run_shell, and read that: ${command(path, kind)}`
+      return `Turn it into a .${kind} file with run_shell, and read that: ${isPhoto && elsewhere ? makeFolder(elsewhere) : ""}${command(path, target, kind)}`
   return `No program on this computer can read it. Ask the user to save it as .${kind}.`
 }
+
+const makeFolder = (path: string): string =>
+  process.platform === "win32" ? `mkdir "${path}" & ` : `mkdir -p "${path}" && `

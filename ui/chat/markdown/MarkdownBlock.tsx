@@ -5,13 +5,20 @@ import { Formula } from "./Formula.tsx"
 import { InlineText } from "./InlineText.tsx"
 import type { MathToken } from "./markdownExtensions.ts"
 
-/** `live`: new words fade in at the end of the last block. */
-export function MarkdownBlocks({ blocks, live }: { blocks: readonly Token[]; live: boolean }) {
+interface BlocksProps {
+  blocks: readonly Token[]
+  /** New words fade in at the end of the last block. */
+  live: boolean
+  /** Of each paragraph. Those of a quote or a list say which way that runs, which they can't with one of their own. */
+  dir?: "auto"
+}
+
+export function MarkdownBlocks({ blocks, live, dir }: BlocksProps) {
   const last = blocks.findLastIndex(({ type }) => type !== "space")
   return blocks.map((block, index) => (
     // The block before the last stays live for a while, or its last words would stop half-way.
     // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
-    <MarkdownBlock key={index} block={block as MarkedToken | MathToken} live={live && index >= last - 2} />
+    <MarkdownBlock key={index} block={block as MarkedToken | MathToken} live={live && index >= last - 2} dir={dir} />
   ))
 }
 
@@ -19,9 +26,10 @@ interface BlockProps {
   // The extensions make no other token than the formula, so the union is complete.
   block: MarkedToken | MathToken
   live: boolean
+  dir: "auto" | undefined
 }
 
-const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
+const MarkdownBlock = memo(function MarkdownBlock({ block, live, dir }: BlockProps) {
   switch (block.type) {
     case "space":
     case "def":
@@ -29,14 +37,14 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
     case "heading": {
       const Heading = `h${Math.min(block.depth, 6)}` as "h1"
       return (
-        <Heading>
+        <Heading dir={dir}>
           <InlineText tokens={block.tokens} live={live} />
         </Heading>
       )
     }
     case "paragraph":
       return (
-        <p>
+        <p dir={dir}>
           <InlineText tokens={block.tokens} live={live} />
         </p>
       )

@@ -35,7 +35,7 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
     // Lines that one has watched coming are not broken anew afterwards.
     <div ref={view} className={cx("prose", wasStreamed && "written", className)} onCopy={copySelection}>
       <KeptSelection within={view}>
-        <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} />
+        <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} dir="auto" />
       </KeptSelection>
     </div>
   )

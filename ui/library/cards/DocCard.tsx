@@ -22,7 +22,7 @@ export function DocCard({ kind, title, meta, thumb, onOpen, hoverActions, footer
       <footer>
         <KindIcon kind={kind} />
         <h3>
-          <button type="button" className="doc-open cut" onMouseEnter={wholeTextWhenCut} onClick={onOpen}>
+          <button type="button" className="doc-open cut" dir="auto" onMouseEnter={wholeTextWhenCut} onClick={onOpen}>
             {title}
           </button>
         </h3>

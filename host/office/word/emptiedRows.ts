@@ -29,7 +29,7 @@ export function withoutEmptiedRows(xml: string, revision: Revision): { xml: stri
   if (!xml.includes(GONE)) return { xml, isClean: true }
   const splices: Splice[] = []
   const { rows, below, seenAt } = tableRows(xml)
-  for (const { start, end } of rows.toSorted((a, b) => a.start - b.start)) {
+  for (const { start, end } of rows) {
     const row = xml.slice(start, end)
     const isEmptied = row.match(PARAGRAPH)?.length === row.split(GONE).length - 1
     // A table of one row is mostly a box for a text, and nobody has asked for that to go.

@@ -24,7 +24,7 @@ export function planRow(
   const { rows, above, below, seenAt } = tableRows(xml)
   const paragraphsIn = ({ start, end }: Extent) => paragraphs.filter((one) => start < one.start && one.end < end)
 
-  const own = rows.find(({ start, end }) => start < beside.start && beside.end < end)!
+  const own = rows.findLast(({ start, end }) => start < beside.start && beside.end < end)!
   const [before, behind] = op === "insert_after" ? [own, below(own)] : [above(own), own]
   const alike = [before, behind].filter((row) => row && cellsOf(xml, row).length === texts.length) as Extent[]
   const cells = cellsOf(xml, own).length

@@ -60,11 +60,12 @@ export function readDocx(
   const lengths = rows.map((row) => row.length + FOR_NUMBER)
   for (const { at, row } of beside) lengths[at - start]! += row.length + 1
   const end = start + countWithin(room - FOR_FACTS, lengths)
+  const shown = beside.filter(({ at }) => at < end).map(({ row }) => row)
   const width = String(Math.max(0, end - 1)).length
   return [
     ...head,
     ...rows.slice(0, end - start).map((row, index) => `${String(start + index).padStart(width)}\t${row}`),
-    ...(beside.length > 0 ? ["", ...beside.filter(({ at }) => at < end).map(({ row }) => row)] : []),
+    ...(shown.length > 0 ? ["", ...shown] : []),
     ...footer(start, end, total),
   ].join("\n")
 }

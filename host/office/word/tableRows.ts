@@ -14,19 +14,25 @@ export interface Cell extends Extent {
 /** The rows of all tables, and how they lie to each other. */
 export function tableRows(xml: string) {
   const rows = extentsOfRows(xml)
-  const follows = (one: Extent, next: Extent) =>
-    one.end <= next.start && !/<w:p[\s>]|<\/w:tbl>/.test(xml.slice(one.end, next.start))
-  const above = (row: Extent) => rows.find((one) => follows(one, row))
-  const below = (row: Extent) => rows.find((one) => follows(row, one))
+  const byStart = rows.toSorted((a, b) => a.start - b.start)
+  const areBeside = (one: Extent, next: Extent) => !/<w:p[\s>]|<\/w:tbl>/.test(xml.slice(one.end, next.start))
+  const above = (row: Extent): Extent | undefined => {
+    const last = rows.findLast(({ end }) => end <= row.start)
+    return last && areBeside(last, row) ? last : undefined
+  }
+  const below = (row: Extent): Extent | undefined => {
+    const next = byStart.find(({ start }) => start >= row.end)
+    return next && areBeside(row, next) ? next : undefined
+  }
   /** The cell whose text is seen at a place of a row. */
   const seenAt = (row: Extent | undefined, column: number): Cell | undefined => {
     const cell = row && cellsOf(xml, row).find((one) => one.column === column)
     return cell?.isCovered ? (seenAt(above(row!), column) ?? cell) : cell
   }
-  return { rows, above, below, seenAt }
+  return { rows: byStart, above, below, seenAt }
 }
 
-/** The innermost ones first. */
+/** In the order of their ends, so that those within others come first. */
 function extentsOfRows(xml: string): Extent[] {
   const rows: Extent[] = []
   const open: number[] = []

@@ -68,8 +68,9 @@ export function unitsIn(xml: string, tags: readonly Tag[]): Unit[] {
         break
       case "w:rt": {
         // The reading above a name, which doesn't fit another one.
-        const [close, base] = [findCloseIdx(tags, at, name), extentOf(tags, findCloseIdx(tags, at, name) + 1)]
-        if (close < 0) break
+        const close = closing ? -1 : findCloseIdx(tags, at, name)
+        if (close < 0 || !tags[close + 1]) break
+        const base = extentOf(tags, close + 1)
         const reading = { start: end, end: tags[close]!.start }
         units.push({
           kind: "field",

@@ -1,13 +1,7 @@
 import { afterEach, assert, beforeEach, test, vi } from "vitest"
 import type { ApiResult } from "../../common/records/account.ts"
-import {
-  callServer,
-  hasServerApi,
-  type ServerCallError,
-  startEventTracking,
-  stopEventTracking,
-  trackEvent,
-} from "./callServer.ts"
+import { callServer, hasServerApi, type ServerCallError } from "./callServer.ts"
+import { startEventTracking, stopEventTracking, trackEvent } from "./usageEvents.ts"
 
 let uploads: { kind: string; label?: string }[][]
 let answer: () => Promise<ApiResult> | undefined

@@ -1,7 +1,8 @@
 import type { CollabPerson } from "../../common/records/account.ts"
 import type { CollabDocument, DocumentShare, ShareLink } from "../../common/records/cloudDocuments.ts"
 import type { CollabVersion, CollabVersionInput } from "../../common/records/coediting.ts"
-import { callServer, trackEvent } from "../account/callServer.ts"
+import { callServer } from "../account/callServer.ts"
+import { trackEvent } from "../account/usageEvents.ts"
 
 /** The friends and teammates with whom the user may share, found by name or address. */
 export async function listCollabPeople(search = ""): Promise<readonly CollabPerson[]> {

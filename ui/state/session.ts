@@ -1,5 +1,5 @@
 import type { Account } from "../../common/records/account.ts"
-import { startEventTracking } from "../account/callServer.ts"
+import { startEventTracking } from "../account/usageEvents.ts"
 import { setRequestOrgId } from "../models/requestOrg.ts"
 import type { GetState, SetState } from "./slice.ts"
 

@@ -20,7 +20,7 @@ import {
   withoutSummary,
   workflowAgentSystemPrompt,
 } from "../../../common/workflows.ts"
-import { trackEvent } from "../../account/callServer.ts"
+import { trackEvent } from "../../account/usageEvents.ts"
 import { getBridge } from "../../bridge.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../engine/loop/agentLoop.ts"
 import { MEMORY_TOOLS } from "../../engine/turn/chatMemory.ts"

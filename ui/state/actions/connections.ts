@@ -1,7 +1,7 @@
 import { isCliEngine } from "../../../common/cliEngines.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { McpServerInput } from "../../../common/records/credentials.ts"
-import { trackEvent } from "../../account/callServer.ts"
+import { trackEvent } from "../../account/usageEvents.ts"
 import { getBridge, hasAppBridge } from "../../bridge.ts"
 import { flagCliModelUnavailable } from "../../models/engines.ts"
 import { quickComplete } from "../../models/oneShot.ts"

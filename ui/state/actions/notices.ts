@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
 import type { ActivityKind, Toast } from "../../../common/records/workspace.ts"
 import { MAX_ACTIVITY_EVENTS } from "../../../common/records/workspace.ts"
-import { trackEvent, type UsageEventKind } from "../../account/callServer.ts"
+import { trackEvent, type UsageEventKind } from "../../account/usageEvents.ts"
 import type { Slice } from "../slice.ts"
 
 const MAX_LABEL_CHARS = 200

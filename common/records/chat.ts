@@ -123,8 +123,8 @@ export type MessageSegment =
       readonly steps: readonly ToolStep[]
       readonly collapsed?: boolean
     }
-  // The title is for those who have the message alone.
-  | { readonly kind: "artifact"; readonly artifactId: string; readonly title?: string }
+  // The title is for those who have the message alone. Some of them may open the document of the server.
+  | { readonly kind: "artifact"; readonly artifactId: string; readonly title?: string; readonly cloudDocId?: string }
   | {
       readonly kind: "compaction"
       readonly summary: string

@@ -34,6 +34,7 @@ beforeAll(async () => {
         when: { user: "map" },
         steps: [{ waitMs: 4_000 }, { text: "```html\n// title: Map of the fair\n<h1>Tents</h1>\n```" }],
       },
+      { when: { user: "Keep it" }, steps: [{ call: "cloud_write", args: { title: "Plan", content: "Saturday" } }] },
       {
         when: { user: "Ask me", tool: "" },
         repeat: true,
@@ -116,6 +117,22 @@ test("the others see that an answer is to come, and what was made in it", async 
   await bob.waitFor("No answer yet.")
   await bob.waitFor("Map of the fair")
   await bob.waitUntil(`!document.body.innerText.includes("No answer yet.")`)
+})
+
+test("a document of the server that was made in the chat opens for whoever has access to it", async () => {
+  const chatId = await ada.page<string>(`${sharedChat}.id`)
+  await ada.page(`${store}.setChatPermissionMode("${chatId}", "bypass")`)
+  await say(ada, "Keep it")
+  await bob.waitFor("Opens for whoever it is shared with")
+  const { id } = await ada.waitUntil<{ id: string }>(`${store}.cloudDocs.find(({ title }) => title === "Plan")`)
+  await ada.bridge("api", "collabAddShare", id, { email: "bob@example.org", role: "viewer" })
+  await bob.click("Library")
+  await bob.waitFor("Search documents…")
+  await bob.click("Sessions")
+  await bob.click(".artifact button")
+  await bob.waitFor("View only")
+  await bob.click("Sessions")
+  await ada.page(`${store}.setChatPermissionMode("${chatId}", "auto")`)
 })
 
 test("a file that somebody else attached is never read here", async () => {

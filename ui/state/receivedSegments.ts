@@ -23,7 +23,7 @@ const NEEDED: { readonly [Kind in SegmentKind]: object | null } = {
       },
     ],
   },
-  artifact: { artifactId: "", "title?": "" },
+  artifact: { artifactId: "", "title?": "", "cloudDocId?": "" },
   compaction: { summary: "", messageCount: 0, "tokensBefore?": 0 },
   stats: {
     ...{ title: "", engine: "", "model?": "", "effort?": "", "note?": "" },

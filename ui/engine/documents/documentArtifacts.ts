@@ -2,6 +2,7 @@ import { nanoid } from "nanoid"
 import { asText, isRecord, parseJson } from "../../../common/json.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
 import { changeChat, changeMessage } from "../../state/changes.ts"
+import { cloudIdOf } from "../../state/cloud/cloudMirrors.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { withArtifacts } from "../turn/withArtifacts.ts"
@@ -28,8 +29,9 @@ function addDocumentArtifact(chatId: string, messageId: string, { docId, title, 
       docId,
       docKind,
     }
+    const cloudDocId = state.library.some((entry) => entry.id === docId) ? cloudIdOf(docId, state) : docId
     const withCard = changeMessage(chat, messageId, ({ segments }) => ({
-      segments: [...segments, { kind: "artifact", artifactId: id, title }],
+      segments: [...segments, { kind: "artifact", artifactId: id, title, ...(cloudDocId && { cloudDocId }) }],
     }))
     return withArtifacts({ ...state, ...changeChat(state, chatId, withCard) }, chatId, [artifact])
   })

@@ -115,6 +115,8 @@ export interface UiState {
   readonly pendingConnectionsTab?: string | null
   readonly connectFocusEngine?: string | null
   readonly pendingLibraryDocId?: string | null
+  /** The row of the sidebar, such as "chat:id", for what the user has made or opened. */
+  readonly pendingRow?: string | null
 }
 
 export const defaultUi: UiState = {

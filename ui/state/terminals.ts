@@ -35,7 +35,8 @@ export function newTerminal(
 
 /** Adds the terminal and gives it the focus: as the last tile of the grid, or in place of the chat. */
 export function withTerminal(state: WorkspaceState, terminal: TerminalSession): Partial<WorkspaceState> {
-  const { ui, terminals } = state
+  const ui = { ...state.ui, pendingRow: `terminal:${terminal.id}` }
+  const { terminals } = state
   const tile = { id: terminal.id, kind: "terminal" } as const
   return {
     terminals: { ...terminals, [terminal.id]: terminal },

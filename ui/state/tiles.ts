@@ -13,7 +13,7 @@ export function currentTiles({ ui, chats, activeChatId }: View): readonly Tile[]
 
 /** Puts a chat on screen: as a focused tile of the grid, or alone. */
 export function showChat(state: View, chatId: string): UiState {
-  const { ui } = state
+  const ui = { ...state.ui, pendingRow: `chat:${chatId}` }
   if (!ui.multiView) return ui.solo ? { ...ui, solo: null, activeTileId: null } : ui
   const shown = ui.tiles.some((tile) => tile.kind === "chat" && tile.id === chatId)
   const tiles = shown

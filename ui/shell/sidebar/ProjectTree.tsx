@@ -11,6 +11,7 @@ import { ProjectRow } from "./ProjectRow.tsx"
 import { TerminalRow } from "./TerminalRow.tsx"
 import { buildTree, type TreeRow } from "./tree.ts"
 import { useArrowKeys } from "./useArrowKeys.ts"
+import { useOpenedRow } from "./useOpenedRow.ts"
 
 const FOLDING_MS = 200
 
@@ -32,6 +33,7 @@ export const ProjectTree = memo(function ProjectTree({ filter }: { filter: strin
   const scroller = useRef<HTMLDivElement>(null)
   const { first, end } = useRowWindow(scroller, tops)
   const { tabStop, onKeyDown, onFocus } = useArrowKeys(scroller, rows)
+  useOpenedRow(scroller, rows, rowHeightPx)
   const isFolding = useFolding(projects)
   // A row that has the focus or is being dragged has to stay, wherever the list was scrolled to.
   const kept = [tabStop, draggedChatId && `chat:${draggedChatId}`]

@@ -26,7 +26,11 @@ export interface ProjectActions {
 export const projectActions: Slice<ProjectActions> = (set, get) => ({
   createProject(name, path = "") {
     const id = nanoid(8)
-    set(({ projects }) => ({ projects: [...projects, emptyProject(id, name, path)], activeProjectId: id }))
+    set(({ projects, ui }) => ({
+      projects: [...projects, emptyProject(id, name, path)],
+      activeProjectId: id,
+      ui: { ...ui, pendingRow: `project:${id}` },
+    }))
     return id
   },
 
@@ -74,10 +78,11 @@ export const projectActions: Slice<ProjectActions> = (set, get) => ({
 
   createGroup(projectId, name) {
     const id = nanoid(6)
-    set(({ projects }) => ({
+    set(({ projects, ui }) => ({
       projects: changeProject(projects, projectId, (project) => ({
         groups: [...project.groups, newGroup(project, id, name)],
       })),
+      ui: { ...ui, pendingRow: `group:${id}` },
     }))
     return id
   },

@@ -74,12 +74,13 @@ export function WorkflowTestRun({ workflow, onClose }: WorkflowTestRunProps) {
           {trace.length === 0 && !result && <p className="hint">Enter an input and run to trace each step.</p>}
           {trace.length > 0 && <ToolStepList title="Steps of the test run" steps={trace} />}
           {result && (
-            <section className={cx("result", result.ok ? "ok" : "bad")}>
+            <section className={cx("result", result.kind)}>
               <h2>
-                {result.ok ? "Output" : "Error"}
+                {result.kind === "bad" ? "Error" : "Output"}
+                {result.kind === "cut-off" && " until you stopped the run"}
                 {result.file && ` · ${result.file}`}
               </h2>
-              {result.ok ? <MarkdownView text={result.text} /> : <p>{result.text}</p>}
+              {result.kind === "bad" ? <p>{result.text}</p> : <MarkdownView text={result.text} />}
             </section>
           )}
         </div>
@@ -89,7 +90,7 @@ export function WorkflowTestRun({ workflow, onClose }: WorkflowTestRunProps) {
 }
 
 interface TestResult {
-  readonly ok: boolean
+  readonly kind: "ok" | "cut-off" | "bad"
   readonly text: string
   readonly file?: string | undefined
 }
@@ -119,7 +120,7 @@ function useTestRun(workflow: Workflow, folder: string) {
     setResult(null)
     setIsRunning(true)
     try {
-      const { ok, output, file, error } = await runWorkflowLocally(workflow, input, {
+      const { ok, output, isCutOff, file, error } = await runWorkflowLocally(workflow, input, {
         folder,
         meta: { subAgentId: caller },
         callbacks: {
@@ -130,9 +131,10 @@ function useTestRun(workflow: Workflow, folder: string) {
         isAborted: () => isStopped.current,
         gateTool: (name, args) => scriptToolPermission("auto", name, args, folder),
       })
-      setResult({ ok, text: ok ? output : error || "failed", file })
+      const kind = ok ? "ok" : isCutOff ? "cut-off" : "bad"
+      setResult({ kind, text: kind === "bad" ? error || "failed" : output, file })
     } catch (error) {
-      setResult({ ok: false, text: messageOf(error) })
+      setResult({ kind: "bad", text: messageOf(error) })
     }
     setIsRunning(false)
   }

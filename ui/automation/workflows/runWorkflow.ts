@@ -48,11 +48,14 @@ export interface WorkflowRunResult {
   readonly ok: boolean
   /** Of the last step; after a failure, of the last one that finished. */
   readonly output: string
+  /** The last step was stopped, and the output is what it had written by then. */
+  readonly isCutOff?: true
   /** Where the output is written too. */
   readonly file?: string
   readonly error?: string
 }
 
+const ABORTED = "Aborted."
 const WORKFLOW_SUBAGENT_CONCURRENCY = 3
 const AGENT_TOOLS = "the tools read_file, list_dir, grep, run_shell, fetch_url and read_pdf"
 
@@ -71,8 +74,11 @@ export async function runWorkflowLocally(
   try {
     for (const step of workflow.steps) {
       const output = await runStep(step, { input, previous, variables }, context)
-      // What a stopped step has got to is no result, and must not replace an earlier, whole one.
-      if (context.isAborted()) throw new Error("Aborted.")
+      // What a stopped step has got to is no result, and must not replace an earlier, whole one on the disk.
+      if (context.isAborted()) {
+        if (output && step === workflow.steps.at(-1)) return { ok: false, output, isCutOff: true, error: ABORTED }
+        throw new Error(ABORTED)
+      }
       let written: string | undefined
       if (step.outputVar) variables[step.outputVar] = output
       if (step.outputFile && context.folder) {

@@ -57,7 +57,7 @@ test("each step gets what the one before has made, and the last one's output is 
   ])
 })
 
-test("a run that fails or is stopped keeps the last finished output", async () => {
+test("a run that fails keeps the last finished output, and one that is stopped at its end what was written", async () => {
   const failed = await run(chain, [{ text: "facts" }, { error: "No credit." }])
   assert.deepEqual(failed.result, { ok: false, output: "facts", error: "No credit." })
   assert.include(failed.rows, "llm_block failed: ERROR: No credit.")
@@ -67,7 +67,7 @@ test("a run that fails or is stopped keeps the last finished output", async () =
   const stopped = await run(chain, [{ text: "facts" }], { stopAfter: 1 })
   assert.include(stopped.result, { ok: false, error: "Aborted." })
   const late = await run(chain, [{ text: "facts" }, { text: "rep" }], { stopAfter: 2 })
-  assert.deepEqual([late.files, late.result], [{}, { ok: false, output: "facts", error: "Aborted." }])
+  assert.deepEqual([late.files, late.result], [{}, { ok: false, output: "rep", isCutOff: true, error: "Aborted." }])
   assert.include((await run([], [])).result, { ok: false, error: "Workflow has no blocks." })
 })
 

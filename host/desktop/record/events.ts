@@ -82,6 +82,17 @@ export function sortEvents(events: readonly RecordedEvent[]): RecordedEvent[] {
 
 const numberOf = ({ id }: RecordedEvent) => Number(id.slice(1))
 
+/** The process is a window's identity; its title only describes it. */
+export function appIdentity({ processName = "", app, title = "" }: RecordedEvent) {
+  return { process: processName, app: app || processName, title }
+}
+
+/** How surely a control can be found again. */
+export function targetQuality({ automationId, name }: RecordedEvent): "strong" | "weak" | "none" {
+  if (automationId) return "strong"
+  return name ? "weak" : "none"
+}
+
 export function sameControl(a: RecordedEvent, b: RecordedEvent): boolean {
   if (a.automationId && b.automationId) return a.automationId === b.automationId
   return (a.name ?? "") === (b.name ?? "") && (a.processName ?? "") === (b.processName ?? "")

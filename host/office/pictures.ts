@@ -1,4 +1,5 @@
 import { messageOf } from "../../common/failure.ts"
+import { orientationIn } from "../../common/photoOrientation.ts"
 
 /** How the writers read a picture by the path that a document gives. Throws when it can't be read. */
 export type ReadPicture = (path: string) => Promise<Buffer>
@@ -77,21 +78,6 @@ function jpegSize(file: Buffer): PictureSize | undefined {
     if (marker === 0xe1 && file.toString("latin1", at + 4, at + 10) === "Exif\0\0")
       view = views[orientationIn(file.subarray(at + 10, end)) ?? 1] ?? AS_STORED
     at = end
-  }
-  return undefined
-}
-
-const ORIENTATION = 0x0112
-
-/** Of what a camera notes about a photo. It is a list of entries of twelve bytes, in either byte order. */
-function orientationIn(notes: Buffer): number | undefined {
-  const isLittle = notes.toString("latin1", 0, 2) === "II"
-  const short = (at: number) => (at + 2 > notes.length ? 0 : isLittle ? notes.readUInt16LE(at) : notes.readUInt16BE(at))
-  // The list begins within the first bytes in every file that a camera makes.
-  const start = short(isLittle ? 4 : 6)
-  for (let entry = 0; entry < short(start); entry++) {
-    const at = start + 2 + entry * 12
-    if (short(at) === ORIENTATION) return short(at + 8)
   }
   return undefined
 }

@@ -99,7 +99,10 @@ async function inFormerLetters(
   const { text: before, encoding, encode } = decodeText(former)
   const hasReturns = mostlyHasReturns(before)
   const written = hasReturns ? withoutReturns(text).replaceAll("\n", "\r\n") : text
-  const kept = hasReturns && written !== text ? "Its lines end in CRLF, as before." : ""
+  const kept =
+    hasReturns && written !== text
+      ? "Its lines end in CRLF, as before; for LF, delete the file first and write it anew."
+      : ""
   try {
     const bytes = encode(written)
     const isForeign = encoding !== "utf-8" && !bytes.equals(Buffer.from(written))

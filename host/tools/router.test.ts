@@ -153,8 +153,9 @@ test("without a working folder only what the user has put into the chat can be r
   assert.include(await call("read_file", "link.txt", "link.txt"), "Dear Ada")
   assert.include(await call("read_file", "notes/a.txt", "letter.txt", "notes"), "in the folder")
   assert.include(await call("read_file", "notes/out.txt", "notes"), "escapes")
-  assert.equal(await call("read_file", "letter.txt", "notes"), noFolder)
-  assert.equal(await call("write_file", "letter.txt", "letter.txt"), noFolder)
+  const onlyGiven = `${noFolder} Until then, a whole path only serves to read files that the user has put into the chat.`
+  assert.equal(await call("read_file", "letter.txt", "notes"), onlyGiven)
+  assert.equal(await call("write_file", "letter.txt", "letter.txt"), onlyGiven)
   await rm(home, { recursive: true })
 })
 

@@ -80,7 +80,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const isInLibrary = library !== null && isAbsolute(path) && insideRoot(library, path)
     const readable = isInLibrary && !args?.out ? library : conceptFolderOf(name, path, parts.conceptFolder?.())
     const readOnly = root ? undefined : readable ? new WorkingFolder(readable, false) : givenFolder(name, args, meta)
-    if (!root && !readOnly && !tool?.anywhere) return failed(NO_FOLDER)
+    if (!root && !readOnly && !tool?.anywhere) return failed([NO_FOLDER, ...wayWithoutFolder(name, path)].join(" "))
     if (!tool) return failed(`Unknown tool: ${name}`)
     try {
       const folder = readOnly ?? new WorkingFolder(root ?? "", allowOutside === true)
@@ -108,6 +108,14 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
       return failed(redact(messageOf(error)))
     }
   }
+}
+
+/** What a model would take for a mistake of its own, or for the end of the road. */
+function wayWithoutFolder(tool: string, path: string): readonly string[] {
+  if (tool === "fetch_url") return ["Until then, read web pages with browser_open."]
+  if (isAbsolute(path))
+    return ["Until then, a whole path only serves to read files that the user has put into the chat."]
+  return []
 }
 
 /** The folder, when this call reads a file in it. */

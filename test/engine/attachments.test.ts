@@ -1,10 +1,11 @@
-import { writeFileSync } from "node:fs"
+import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { crc32, deflateSync } from "node:zlib"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { ContentPart, ModelMessage } from "../../common/records/models.ts"
 import { encodeWavPcm16 } from "../../ui/engine/attachments/wav.ts"
 import { type App, startApp } from "../app.ts"
+import { root } from "../driver/folders.ts"
 import { TestChat } from "./chat.ts"
 
 let app: App
@@ -38,6 +39,20 @@ function png(width: number, height: number): Buffer {
 }
 
 const widthOf = (dataUrl: string) => Buffer.from(dataUrl.split(",")[1]!, "base64").readUInt32BE(16)
+
+test("a small photo that was taken upright stands upright for the model", async () => {
+  const photo = readFileSync(join(root, "host/office/fixtures/onItsSide.jpg")) // stored as 30 by 20
+  const path = join(app.work, "photo.jpg")
+  writeFileSync(path, photo)
+  const chat = await TestChat.open(app, [{ steps: [{ text: "I see." }] }])
+  const attachment = { id: "photo", name: "photo.jpg", kind: "image", path, bytes: photo.length }
+  await chat.act("sendMessage", "Look", chat.id, { attachments: [attachment] })
+  await chat.settled()
+  const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
+  const picture = Buffer.from(/data:image\/jpeg;base64,([^"]+)/.exec(sent)![1]!, "base64")
+  const frame = picture.indexOf(Buffer.from("ffc0", "hex"))
+  assert.deepEqual([picture.readUInt16BE(frame + 7), picture.readUInt16BE(frame + 5)], [20, 30])
+})
 
 test("the model sees pictures and hears recordings from disk, in the size that it takes", async () => {
   const files = {

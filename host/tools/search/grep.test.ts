@@ -20,6 +20,7 @@ beforeAll(() => {
     "root/src/deep/c.css": "one",
     "root/node_modules/x.ts": "one",
     "root/.git/x": "one",
+    "root/.versions/doc_1/x.md": "one",
     "root/.env": "one=1",
     "root/binary": Buffer.from("one\0"),
     "root/utf16.txt": Buffer.from("\ufeffone", "utf16le"),
@@ -86,6 +87,17 @@ const searches: [string, Record<string, unknown>, string[]][] = [
   ],
 ]
 test.each(searches)("%s", async (_name, args, lines) => assert.deepEqual(await find(args), lines))
+
+test("of a long line the match is shown, and that there is more", async () => {
+  const [before, after] = ["a ".repeat(200), " b".repeat(200)]
+  writeFileSync(join(base, "odd/long.txt"), `${before}needle${after}\nneedle${after}\n${"c".repeat(300)} needle`)
+  const place = `${base}/odd/long.txt`
+  assert.deepEqual(await find({ pattern: "needle", path: place }, true), [
+    `${place}:1: …${before.slice(-100)}needle${after.slice(0, 194)}…`,
+    `${place}:2: needle${after.slice(0, 294)}…`,
+    `${place}:3: …${"c".repeat(99)} needle`,
+  ])
+})
 
 test("what cannot be searched is said", async () => {
   await expect(find({ pattern: "(" })).rejects.toThrow("Invalid pattern: ")

@@ -55,8 +55,11 @@ export interface MatchingLine {
 
 export const MAX_FILE_BYTES = 5_000_000
 const MAX_LINE_LENGTH = 300
+/** Of a line that is too long to be shown whole. */
+const MAX_BEFORE_MATCH = 100
 const ENOUGH_PARTS = 256
-const skippedFolders = new Set(["node_modules", ".git"])
+/** The last one holds former states of the documents in the Library. */
+const skippedFolders = new Set(["node_modules", ".git", ".versions"])
 
 /** Parts of about equal weight, as far as folders allow. */
 export function planSearch({ start, confinedTo }: SearchRequest): SearchPart[] {
@@ -207,6 +210,7 @@ class LineFinder {
 
   lines(text: string, secrets: readonly Secret[]): MatchingLine[] {
     const shown = new HiddenText(text, withinLines(secrets))
+    const { inLine } = this.#inAnyLanguage
     const found: MatchingLine[] = []
     let line = 1
     let counted = 0
@@ -214,7 +218,10 @@ class LineFinder {
       for (let at = text.indexOf("\n", counted); at >= 0 && at < start; at = text.indexOf("\n", at + 1)) line++
       counted = start
       const lineEnd = end > start && text[end - 1] === "\r" ? end - 1 : end
-      found.push({ line, text: shown.slice(start, Math.min(lineEnd, start + MAX_LINE_LENGTH)) })
+      const match = lineEnd - start > MAX_LINE_LENGTH ? (inLine.exec(text.slice(start, lineEnd))?.index ?? 0) : 0
+      const from = match > MAX_BEFORE_MATCH ? start + match - MAX_BEFORE_MATCH : start
+      const to = Math.min(lineEnd, from + MAX_LINE_LENGTH)
+      found.push({ line, text: `${from > start ? "…" : ""}${shown.slice(from, to)}${to < lineEnd ? "…" : ""}` })
     })
     return found
   }

@@ -1,4 +1,6 @@
-import { mediaDataUrlMime } from "./dataUrls.ts"
+import { base64ToBytes } from "../../../common/base64.ts"
+import { orientationIn } from "../../../common/photoOrientation.ts"
+import { dataUrlPayload, mediaDataUrlMime } from "./dataUrls.ts"
 
 /** The small one that is kept with a message, or the one that a model gets. */
 export type PictureCopy = "preview" | "model"
@@ -22,6 +24,9 @@ const PNG_SOURCE_TYPES: readonly string[] = [
 ]
 const MAX_PNG_DATA_URL_CHARS = 4_000_000
 
+/** In base64, which has whole bytes in each four characters. */
+const NOTES_WITHIN_CHARS = 80_000
+
 const PREVIEW_MAX_SIDE = 768
 const PREVIEW_MAX_CHARS = 300_000
 
@@ -38,10 +43,18 @@ async function previewOf(dataUrl: string, picture: Picture): Promise<string | nu
 async function modelCopyOf(dataUrl: string, picture: Picture): Promise<string | null> {
   const type = mediaDataUrlMime(dataUrl)
   const fits = Math.max(picture.width, picture.height) <= MAX_IMAGE_SIDE
-  if (fits && PASSTHROUGH_IMAGE_TYPES.includes(type)) return dataUrl
+  if (fits && PASSTHROUGH_IMAGE_TYPES.includes(type) && !isOnItsSide(type, dataUrl)) return dataUrl
   const canvas = drawn(picture, MAX_IMAGE_SIDE)
   const png = PNG_SOURCE_TYPES.includes(type) ? await encode(canvas, "image/png") : null
   return png && png.length <= MAX_PNG_DATA_URL_CHARS ? png : encode(onWhite(canvas), "image/jpeg", 0.92)
+}
+
+/** A photo that is stored another way than it is seen. Models don't heed the camera's note on it, which drawing does. */
+function isOnItsSide(type: string, dataUrl: string): boolean {
+  if (type !== "image/jpeg") return false
+  const start = base64ToBytes(dataUrlPayload(dataUrl).slice(0, NOTES_WITHIN_CHARS))
+  const notes = new TextDecoder("latin1").decode(start).indexOf("Exif\0\0")
+  return notes >= 0 && (orientationIn(start.subarray(notes + 6)) ?? 1) > 1
 }
 
 function drawn({ source, width, height }: Picture, maxSide: number): OffscreenCanvas {

@@ -7,7 +7,7 @@ const cases: readonly [name: string, source: string, html: string][] = [
   [
     "blocks carry their lines, without the blank ones behind them",
     "# A\n\nb\nc\n\n\n",
-    '<h1 data-pmr-line="0-1" id="a">A</h1>\n<p data-pmr-line="2-4">b\nc</p>\n',
+    '<h1 data-pmr-line="0-1" id="a">A</h1>\n<p data-pmr-line="2-4">b<br>c</p>\n',
   ],
   [
     "a link finds a definition further down, and the blocks after it keep their lines",

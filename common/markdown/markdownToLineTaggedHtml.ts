@@ -1,10 +1,11 @@
 import { Marked, type Token } from "marked"
+import { shortLines } from "./shortLines.ts"
 import { typedMarks } from "./typedMarks.ts"
 
 /** How documents are read, in the host as in the page. */
 export const MARKDOWN_PREVIEW_OPTIONS = { gfm: true, breaks: false, async: false } as const
 
-const markdown = new Marked(MARKDOWN_PREVIEW_OPTIONS, typedMarks)
+const markdown = new Marked(MARKDOWN_PREVIEW_OPTIONS, typedMarks, shortLines)
 
 /**
  * Markdown as HTML, in which the first element of each top-level block carries the lines of the source that it stands

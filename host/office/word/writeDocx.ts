@@ -3,6 +3,7 @@ import { Marked, type Token } from "marked"
 import { formulaWarnings } from "../../../common/documents/formulaCode.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
+import { shortLines } from "../../../common/markdown/shortLines.ts"
 import { typedMarks } from "../../../common/markdown/typedMarks.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { loadPicture, type ReadPicture } from "../pictures.ts"
@@ -10,7 +11,6 @@ import { stripInvalidXmlChars } from "../xml.ts"
 import { Footnotes, footnoteSyntax } from "./footnotes.ts"
 import { looks } from "./looks.ts"
 import { blockChildren, HALF_INCH, onTop, type Place, paragraphOf, plainParagraph } from "./markdownBlocks.ts"
-import { shortLines } from "./markdownLines.ts"
 
 export interface DocxContent {
   readonly markdown?: string | undefined

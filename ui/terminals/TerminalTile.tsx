@@ -50,7 +50,11 @@ export function TerminalTile({ terminalId, tile = false, active, onClose, header
         <SquareTerminal className={cx("i", { lit: active })} />
         <h1 onMouseEnter={wholeTextWhenCut}>
           {session?.label || "Terminal"}
-          {session?.cwd && <small className="cut">{session.cwd}</small>}
+          {session?.cwd && (
+            <small className="path" title={session.cwd}>
+              <bdi>{session.cwd}</bdi>
+            </small>
+          )}
         </h1>
         <i className="grow" />
         {session && !session.isAlive ? (

@@ -36,7 +36,7 @@ export function RunSteerBox({ runId, isDisabled, isOver, onSent }: RunSteerBoxPr
     setIsSending(false)
   }
   return (
-    <footer className="steer">
+    <footer className="steer" data-keep-free>
       <div className="field area">
         <TextBox
           rows={1}

@@ -1,6 +1,6 @@
 import "./playbooks.css"
 import { Paperclip, X } from "lucide-react"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { PlaybookDraft } from "../../../common/records/automation.ts"
 import { getBridge } from "../../bridge.ts"
@@ -183,6 +183,12 @@ interface PlaybookFilesProps {
 
 function PlaybookFiles({ isOn, onToggle, files, onChange }: PlaybookFilesProps) {
   const pick = getBridge()?.pickAttachments
+  const box = useRef<HTMLDivElement>(null)
+  const toggle = (on: boolean) => {
+    onToggle(on)
+    // What it has brought lies at the end of fields that scroll.
+    requestAnimationFrame(() => box.current?.scrollIntoView({ block: "nearest" }))
+  }
   const add = async () => {
     const picked = (await quietly(pick?.())) ?? []
     const fresh = picked
@@ -191,10 +197,10 @@ function PlaybookFiles({ isOn, onToggle, files, onChange }: PlaybookFilesProps) 
     if (fresh.length > 0) onChange([...files, ...fresh])
   }
   return (
-    <div className="playbook-files">
+    <div ref={box} className="playbook-files">
       <Toggle
         checked={isOn}
-        onChange={onToggle}
+        onChange={toggle}
         label={
           <>
             Add files to playbook

@@ -147,7 +147,10 @@ export function McpServerForm({ edited, names, isOwn, isBusy, onSave, onClose }:
           </p>
         </>
       )}
-      <div className="buttons">
+      <div className="buttons form-end">
+        <Button variant="subtle" onClick={onClose}>
+          Cancel
+        </Button>
         <Button type="submit" disabled={isBusy || !isFilled}>
           {isBusy ? <Spinner /> : edited ? <Check className="i" /> : <Plus className="i" />}
           {isBusy ? "Connecting…" : edited ? "Save changes" : replaces ? "Replace" : "Add server"}

@@ -1,3 +1,4 @@
+import { dateForModel } from "../../../common/dateForModel.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 
 const ROUTINE_NOTES_CHARS = 12_000
@@ -67,8 +68,7 @@ export function fillRoutineTemplate(
   now = new Date(),
 ): string {
   const time = now.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" })
-  // As files and schedules count the years.
-  const date = now.toLocaleDateString(undefined, { calendar: "gregory" })
+  const date = dateForModel(now)
   const values: Readonly<Record<string, string>> = {
     run: String(run),
     iteration: String(iteration),

@@ -1,3 +1,4 @@
+import { dateForModel } from "../../../common/dateForModel.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { readOnlyMirrorIds } from "../../state/cloud/cloudMirrors.ts"
@@ -81,10 +82,8 @@ export function standingSections(): readonly (string | null | undefined)[] {
   ]
 }
 
-function today(): string {
-  const parts = { weekday: "long", day: "numeric", month: "long", year: "numeric" } as const
-  return new Date().toLocaleDateString(undefined, { ...parts, calendar: "gregory" })
-}
+const today = (): string =>
+  dateForModel(new Date(), { weekday: "long", day: "numeric", month: "long", year: "numeric" })
 
 /** The names of the saved keys, by their groups. */
 async function savedKeyGroups(): Promise<readonly KeyGroup[]> {

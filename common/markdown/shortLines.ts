@@ -13,7 +13,7 @@ export const shortLines: MarkedExtension = {
     paragraph(source) {
       const paragraph = Tokenizer.prototype.paragraph.call(this, source)
       if (!paragraph?.text.includes("\n")) return paragraph
-      const lines = paragraph.text.replace(ADDRESS, "]").split("\n")
+      const lines = paragraph.text.split("\n")
       const isShort = lines.every((line, index) => {
         const [nextWord = ""] = (lines[index + 1] ?? "").split(" ")
         return widthOf(line) < SHORT && widthOf(`${line} ${nextWord}`) <= WRAPPED_AT
@@ -25,7 +25,6 @@ export const shortLines: MarkedExtension = {
   },
 }
 
-const ADDRESS = /\]\([^()\n]*\)/g
 const LINE_END = /(?:(<br ?\/?>)|\\)? *\n/gi
 const WIDE = /[\u2e80-\ua4cf\uac00-\ud7af\uff00-\uffef]/g
 

@@ -12,6 +12,8 @@ test.each([
   ["Anna Müller", "Letter5Fto5FAnna5FMFCller"],
   ["Anna Müller", "contract-anna-müller.txt"],
   ["Anna Müller", "Written by anna.müller"],
+  ["Μαρία Παπαδόπουλος", "ΜΑΡΙΑ ΠΑΠΑΔΟΠΟΥΛΟΣ"],
+  ["Семенов", "Договор Семёнов"],
   ["Anna Müller", "See www.example.org/letters/ToAnnaMüller.pdf for more"],
 ])("%s is found in %s, and taken out of it", (wording, text) => {
   const name = new Wordings([wording])

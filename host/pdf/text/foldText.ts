@@ -1,3 +1,4 @@
+import { inSmallLetters } from "../../../common/searchFor.ts"
 import { withSeenLetters } from "./letterNames.ts"
 
 /** A text in the form in which wording is compared, and for each character the place that it comes from. */
@@ -90,6 +91,5 @@ function foldLetter(letter: string): string {
   // Some accents that stand alone would become a blank and another accent.
   let plain = /\s/.test(joined) ? letter : joined
   for (const [signs, sign] of ALIKE) plain = plain.replace(signs, sign)
-  // Some letters only become alike as capitals: "ß" and "SS", both forms of the Greek "s".
-  return plain.toUpperCase().toLowerCase()
+  return inSmallLetters(plain)
 }

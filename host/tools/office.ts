@@ -144,7 +144,7 @@ export function officeToolsWith(
     parameters: {
       "path*": text("Ends in .docx. An existing file is replaced, once you have read it."),
       "markdown*": textOrEmpty(
-        "A backslash ends a line for certain. Pictures by their path in the working folder; 600 pixels fill the width of the page, and smaller ones keep their size.",
+        "A backslash ends a line for certain. Pictures by their path in the working folder; 96 pixels make an inch, and 600 or more fill the width of the page.",
       ),
       title: text("Heads the document."),
       description: text("For the file's properties."),

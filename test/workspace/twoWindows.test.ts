@@ -76,3 +76,13 @@ test("what waited in a window that has crashed is in the message box at the next
   await first.start()
   await first.waitUntil(`${box}?.value.startsWith("And a song")`)
 })
+
+test("an answer that the crash has cut off is over in the other window, too", async () => {
+  const chat = `${store}.chats["${await first.page<string>(`${store}.activeChatId`)}"]`
+  await first.page(`${store}.renameChat(${chat}.id, "Stories")`)
+  await second.waitUntil(`${chat}.title === "Stories"`)
+  for (const app of [first, second]) {
+    assert.deepEqual(await app.page(`${chat}.messages.filter(({ streaming }) => streaming)`), [])
+    assert.include(await app.page<string>(`JSON.stringify(${chat}.messages)`), "Interrupted")
+  }
+})

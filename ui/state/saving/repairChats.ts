@@ -23,6 +23,20 @@ export function normalizeLoadedChats(
   )
 }
 
+/**
+ * Repaired chats as the host has them. It is not told of most repairs, which every start makes again; but an answer that
+ * was cut off would grow for ever in other windows, which take what the next save says.
+ */
+export function asSaved(repaired: readonly Chat[], saved: Readonly<Record<string, Chat>>): Record<string, Chat> {
+  const growing = (messages: readonly ChatMessage[]) => messages.filter(({ streaming }) => streaming).length
+  return Object.fromEntries(
+    repaired.map((chat) => {
+      const messages = recordsIn(saved[chat.id]?.messages)
+      return [chat.id, growing(messages) > growing(chat.messages) ? { ...chat, messages } : chat]
+    }),
+  )
+}
+
 function repairChat({ ultracode, ...chat }: StoredChat, growing: readonly string[]): Chat {
   const fields: Partial<Chat> = {
     title: typeof chat.title === "string" ? chat.title : "Chat",

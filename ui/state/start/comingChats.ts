@@ -7,6 +7,7 @@ import { backfillChatVaults } from "../newChat.ts"
 import { patiently } from "../quietly.ts"
 import { goesWithProject } from "../removeProject.ts"
 import { addSavedChats } from "../saving/appState.ts"
+import { asSaved } from "../saving/repairChats.ts"
 import { noteDeletedChats } from "../sharedChats.ts"
 import type { GetState, SetState } from "../slice.ts"
 import { currentSyncCursor, setSyncCursor, withoutLostChats } from "../sync/cursor.ts"
@@ -67,7 +68,7 @@ function withArrivedChats(
       chats: Object.fromEntries([...ids].map((id) => [id, known[id]!])),
       comingChatIds: notIn(portion, comingChatIds),
     },
-    unchanged: Object.fromEntries(all.map((chat) => [chat.id, chat])),
+    unchanged: asSaved(all, portion.chats),
     deleted,
   }
 }

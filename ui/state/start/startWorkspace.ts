@@ -12,6 +12,7 @@ import { resumeTerminals } from "../resumeTerminals.ts"
 import { persistedMeta, setSaved } from "../saving/appState.ts"
 import { writeLayout } from "../saving/layout.ts"
 import { followOtherWindows } from "../saving/otherWindows.ts"
+import { asSaved } from "../saving/repairChats.ts"
 import { installPersistence } from "../saving/schedule.ts"
 import { enterAccount, leaveAccount } from "../session.ts"
 import type { GetState, SetState } from "../slice.ts"
@@ -84,7 +85,7 @@ function restoreWorkspace(set: SetState, get: GetState, saved: SavedAppState | n
     if (saved) {
       set((state) => restoredWorkspace(saved, state.lastChatConfig, nanoid(8)))
       setSyncCursor(restoredSyncCursor(saved))
-      if (saved.split) setSaved({ chats: get().chats })
+      if (saved.split) setSaved({ chats: asSaved(Object.values(get().chats), saved.chats) })
     }
     setSaved({ meta: persistedMeta(get()) })
     installPersistence(get)

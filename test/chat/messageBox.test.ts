@@ -105,13 +105,24 @@ test("a draft waits in its chat with its files, and does not return once it is s
   assert.equal(await draft(), "")
 })
 
-test("what is written after Enter, while a picture is being read, stays in the box", async () => {
-  await newChat()
+test("what is written after Enter, while a picture is being read, stays in the box, and a slip is mended", async () => {
   const photo = join(app.work, "photo.png")
   writeFileSync(photo, await encodePng(6000, 6000, new Uint8Array(4 * 6000 * 6000).fill(200)))
-  await app.choose({ files: [photo] })
-  await app.click("Attach files")
-  await app.waitFor(".chips li")
+  const attach = async () => {
+    await newChat()
+    await app.choose({ files: [photo] })
+    await app.click("Attach files")
+    await app.waitFor(".chips li")
+  }
+  await attach()
+  await app.type("Whose cat\n")
+  for (let count = 0; count < 3; count++) await app.press("Backspace")
+  await app.type("hat")
+  await app.waitFor("Fine.")
+  assert.equal(await draft(), "")
+  assert.include(await requestWith("Whose hat"), "image_url")
+
+  await attach()
   await app.type("Which one\nAnd then")
   await app.waitFor("Fine.")
   assert.equal(await draft(), "And then")

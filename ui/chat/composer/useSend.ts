@@ -36,7 +36,9 @@ export function useSend(
         const written = read()
         // More may be attached while the first is being read.
         for (let pending = untilPrepared(chatId); pending; pending = untilPrepared(chatId)) await pending
-        deliver(written)
+        // The beginning of the next message stays in the box. A slip that was mended meanwhile goes out mended.
+        const now = read()
+        deliver(now.startsWith(written) ? written : now)
       } finally {
         isSending.current = false
         setIsWaiting(false)

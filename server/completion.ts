@@ -4,7 +4,7 @@ import { chatEventReader, joinedNotes } from "../common/models/chatEvent.ts"
 import { eventsIn } from "../common/models/eventLines.ts"
 import { explanationIn } from "../common/models/explanation.ts"
 import { isMiswrittenCall, writeCallAgain } from "../common/models/miswrittenCall.ts"
-import { HttpError } from "../common/models/modelErrors.ts"
+import { HttpError, statusOfRefusal } from "../common/models/modelErrors.ts"
 import { namedWaitMs } from "../common/models/namedWait.ts"
 import { isGatewayDown, isTransientNetError, judgeFailure, sleep } from "../common/models/retryRules.ts"
 import { callSorter, growCall } from "../common/models/toolRound.ts"
@@ -171,7 +171,8 @@ function creditsOf(usage: JsonRecord | null): number | null {
 }
 
 function refusalIn({ body, status, headers }: Reply): HttpError {
-  const said = explanationIn(typeof body === "string" ? body : JSON.stringify(body))
-  const waitMs = namedWaitMs(headers["retry-after"] ?? null, String(body))
-  return new HttpError(status, said || `The model provider answered ${status}.`, waitMs)
+  const text = typeof body === "string" ? body : JSON.stringify(body)
+  const said = explanationIn(text)
+  const waitMs = namedWaitMs(headers["retry-after"] ?? null, text)
+  return new HttpError(statusOfRefusal(status, text), said || `The model provider answered ${status}.`, waitMs)
 }

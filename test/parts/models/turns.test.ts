@@ -73,6 +73,12 @@ test.each([
     'Please retry in 9s. "quotaId": "GenerateRequestsPerDayPerModel"',
     /\n\nThis is the limit of a whole day/,
   ],
+  [
+    "an account without credit is told at once",
+    429,
+    "You exceeded your current quota, please check your plan and billing details. insufficient_quota",
+    /^Server 402: You exceeded your current quota/,
+  ],
 ])("%s", async (_name, refuse, detail, told) => {
   const server = await openServer({ script: [{ steps: [{ refuse, detail }] }] })
   assert.match(await run(server.base, await signUp(server, "ada"), { ...request, byoGroup: "mine" }), told)

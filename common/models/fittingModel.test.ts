@@ -21,6 +21,10 @@ const providers = [
   ["deepseek-v4-flash deepseek-v4-pro", "deepseek-v4-flash deepseek-v4-pro deepseek-v4-pro"],
   ["glm-5 mistral-small-latest mistral-large-latest", "mistral-small-latest mistral-large-latest mistral-large-latest"],
   [
+    "mistralai/Mistral-Large-3 mistralai/Mistral-Small-4 zai-org/GLM-5 deepseek-ai/DeepSeek-V4",
+    "mistralai/Mistral-Small-4 zai-org/GLM-5 zai-org/GLM-5",
+  ],
+  [
     "allam-2-7b moonshotai/Kimi-K2.6 openai/gpt-oss-20b",
     "moonshotai/Kimi-K2.6 moonshotai/Kimi-K2.6 moonshotai/Kimi-K2.6",
   ],

@@ -4,13 +4,12 @@ const EVERYDAY = [
   /^gpt-\d[\d-]*o?$/,
   /^gemini.*-pro$/,
   /^grok-\d[\d-]*$/,
-  // Mistral hosts open models of others beside its own.
-  /^mistral-(large|medium)/,
   /^kimi-k\d[\d-]*(instruct[\d-]*)?$/,
   /^glm-\d[\dp-]*$/,
   /^deepseek-(v\d[\dp-]*(pro)?|chat)$/,
   /^minimax-m\d[\dp-]*$/,
   /^qwen[\d-]*(max|plus|235b.*)$/,
+  /^mistral-(large|medium)/,
   /^command-a[\d-]*$/,
   /^gpt-oss-120b/,
   /^(claude|gemini|gpt-\d|grok)/,
@@ -36,9 +35,12 @@ export function fittingModel(wanted: string, offered: readonly string[]): string
   const name = plainName(wanted)
   const families = /\b(haiku|mini|nano|flash|small)\b/.test(name) ? QUICK : /opus|fable/.test(name) ? STRONG : EVERYDAY
   const rows = offered.map((id) => ({ id, name: plainName(id) }))
+  // Mistral hosts open models of others beside its own, and it alone has this name.
+  const isMistral = offered.includes("mistral-large-latest")
+  const usual = isMistral ? rows.filter((row) => row.name.startsWith("mistral-")) : rows
   const kin = [
     rows.filter((row) => row.name === name),
-    ...families.map((family) => rows.filter((row) => family.test(row.name))),
+    ...families.map((family) => usual.filter((row) => family.test(row.name))),
   ].find((found) => found.length > 0)
   // Of two names for one model the shorter one is the alias that follows its updates.
   const ranked = kin

@@ -184,22 +184,33 @@ interface Finder {
   readonly isLoose: boolean
 }
 
+function finderOf(exact: string, loose: string, ignoresCase: boolean): Finder {
+  return {
+    anywhere: searchPattern(loose, ignoresCase ? "gim" : "gm"),
+    inLine: searchPattern(exact, ignoresCase ? "i" : ""),
+    isLoose: loose !== exact,
+  }
+}
+
 class LineFinder {
+  readonly #request: SearchRequest
   readonly #inEnglish: Finder
-  /** Slower, and the same for a text that is only ASCII. */
-  readonly #inAnyLanguage: Finder
+  #inAnyLanguage: Finder | undefined
   readonly #looksAround: boolean
 
-  constructor({ pattern, ignoreCase }: SearchRequest) {
-    const finder = (exact: string, loose: string): Finder => ({
-      anywhere: searchPattern(loose, ignoreCase ? "gim" : "gm"),
-      inLine: searchPattern(exact, ignoreCase ? "i" : ""),
-      isLoose: loose !== exact,
-    })
-    const exact = wordPattern(pattern)
-    this.#inEnglish = finder(pattern, pattern)
-    this.#inAnyLanguage = exact === pattern ? this.#inEnglish : finder(exact, wordPattern(pattern, true))
+  constructor(request: SearchRequest) {
+    const { pattern, ignoreCase } = request
+    this.#request = request
+    this.#inEnglish = finderOf(pattern, pattern, ignoreCase)
     this.#looksAround = /\(\?<?!/.test(pattern)
+  }
+
+  /** The other one is slower, and would find the same in a text that is only ASCII. */
+  #finderFor(text: string): Finder {
+    const { pattern, ignoreCase } = this.#request
+    if (!/\\[bw]/i.test(pattern) || !/[^\0-\x7f]/.test(text)) return this.#inEnglish
+    this.#inAnyLanguage ??= finderOf(wordPattern(pattern), wordPattern(pattern, true), ignoreCase)
+    return this.#inAnyLanguage
   }
 
   count(text: string): number {
@@ -210,7 +221,7 @@ class LineFinder {
 
   lines(text: string, secrets: readonly Secret[]): MatchingLine[] {
     const shown = new HiddenText(text, withinLines(secrets))
-    const { inLine } = this.#inAnyLanguage
+    const { inLine } = this.#finderFor(text)
     const found: MatchingLine[] = []
     let line = 1
     let counted = 0
@@ -231,8 +242,7 @@ class LineFinder {
    * text, so none is missed, unless the pattern forbids something that the next line may hold.
    */
   #find(text: string, found: (start: number, end: number) => void): void {
-    const isEnglish = this.#inAnyLanguage === this.#inEnglish || !/[^\0-\x7f]/.test(text)
-    const { anywhere, inLine, isLoose } = isEnglish ? this.#inEnglish : this.#inAnyLanguage
+    const { anywhere, inLine, isLoose } = this.#finderFor(text)
     const hasReturns = text.includes("\r")
     for (let start = 0; start < text.length; ) {
       let matchEnd = Number.POSITIVE_INFINITY

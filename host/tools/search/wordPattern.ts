@@ -1,9 +1,10 @@
+import { UNSPACED } from "../../../common/markdown/unspaced.ts"
+
 /**
  * In a regular expression `\b` and `\w` stand for English letters alone. This is the pattern with those of every
  * language. `loosely`, it finds more than that, and much sooner.
  */
 export function wordPattern(pattern: string, loosely = false): string {
-  if (!/\\[bw]/i.test(pattern)) return pattern
   sets ??= findSets()
   const { letters, others, edge } = sets
   let isInSet = false
@@ -22,21 +23,23 @@ export function wordPattern(pattern: string, loosely = false): string {
 
 let sets: ReturnType<typeof findSets> | undefined
 
+/** What is no character yet stands in no text, and with it the sets have half as many ranges. */
+const LETTER = String.raw`\p{L}\p{M}\p{Nd}_\p{Cn}`
+/** Scripts without blanks between words, or with endings that foreign words take too: "PDFを", "PDF를". */
+const MAY_STAND_ALONE = `[${UNSPACED}]`
+
 function findSets() {
   const characters = String.fromCharCode(...Array(0x10000).keys())
-  const rangesOf = (runs: RegExp) =>
+  const rangesOf = (runs: string) =>
     characters
-      .match(runs)
+      .match(new RegExp(runs, "gu"))
       ?.map((run) => `${escaped(run)}-${escaped(run.slice(-1))}`)
       .join("")
-  const letters = rangesOf(/[\p{L}\p{M}\p{Nd}_]+/gu)
-  // Without scripts that have no blanks between words, or endings that foreign words take too: "PDFを", "PDF를".
-  const joined = rangesOf(
-    /(?:(?![\p{scx=Hang}\p{scx=Hani}\p{scx=Hira}\p{scx=Kana}\p{scx=Khmr}\p{scx=Laoo}\p{scx=Mymr}\p{scx=Thai}])[\p{L}\p{M}\p{Nd}_])+/gu,
-  )
+  const letters = rangesOf(`[${LETTER}]+`)
+  const joined = rangesOf(`(?:(?!${MAY_STAND_ALONE})[${LETTER}])+`)
   return {
     letters,
-    others: rangesOf(/[^\p{L}\p{M}\p{Nd}_]+/gu),
+    others: rangesOf(`[^${LETTER}]+`),
     edge: `(?:(?<![${joined}])(?=[${letters}])|(?<=[${letters}])(?![${joined}]))`,
   }
 }

@@ -127,7 +127,8 @@ test("a note that was put somewhere by hand is held there until it is let go", a
   await app.waitUntil(`${held} === ""`)
 
   await app.drag('[data-note="Kim"]', "Fit to view")
-  await app.click("Fit to view")
+  await app.click("Fit to view", { clicks: 2 })
+  assert.equal(await app.page(held), "Kim")
   await app.waitUntil(`document.querySelector(".graph-world").dataset.level === "chips"`)
   await app.click('[data-note="Kim"]', { clicks: 2 })
   await app.waitUntil(`${held} === ""`)

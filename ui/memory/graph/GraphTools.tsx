@@ -16,7 +16,12 @@ const STEP = 1.2
 
 export function GraphTools({ foundCount, zoom, heldCount, onZoom, onFit, onReleaseAll }: GraphToolsProps) {
   return (
-    <div className="graph-tools" onPointerDown={(event) => event.stopPropagation()}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses of its buttons from the graph
+    <div
+      className="graph-tools"
+      onPointerDown={(event) => event.stopPropagation()}
+      onDoubleClick={(event) => event.stopPropagation()}
+    >
       {foundCount !== undefined && (
         <>
           <output>{countOf(foundCount, "match", "matches")}</output>

@@ -1,4 +1,5 @@
 import type { JsonRecord } from "../../common/json.ts"
+import type { HostResult } from "../../common/records/account.ts"
 import type {
   MemoryEdge,
   MemoryNote,
@@ -70,7 +71,10 @@ export const vaultTasks = {
     return note && { ...note, vaultId: place.id }
   },
 
-  save: (place: VaultPlace, input: MemoryNoteInput) => storeOf(place).save(input),
+  save(place: VaultPlace, input: MemoryNoteInput): HostResult<{ meta: MemoryNote }> {
+    const saved = storeOf(place).save(input)
+    return saved.ok ? { ok: true, meta: { ...saved.meta, vaultId: place.id, vaultName: place.name } } : saved
+  },
 
   remove: (place: VaultPlace, name: string) => storeOf(place).remove(name),
 

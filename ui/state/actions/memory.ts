@@ -28,6 +28,8 @@ export interface MemoryActions {
   uploadMemoryNoteToCloud: (name: string, vaultId: string) => Promise<HostResult>
 }
 
+let lastLoad = 0
+
 export const memoryActions: Slice<MemoryActions> = (set, get) => ({
   async loadMemoryVaults() {
     const vaults = await quietly(getBridge()?.memory?.vaults?.())
@@ -36,10 +38,13 @@ export const memoryActions: Slice<MemoryActions> = (set, get) => ({
   },
 
   async loadMemory() {
+    const load = ++lastLoad
     await get().loadMemoryVaults()
     const { memory } = getBridge() ?? {}
     const vaultIds = get().memoryVaults.map(({ id }) => id)
     const loaded = await quietly(Promise.all([memory?.list?.(vaultIds), memory?.config?.()]))
+    // It may lack a note that was made meanwhile, whose drawer is open.
+    if (load !== lastLoad) return
     const [listed, config] = loaded ?? []
     set({ memoryNotes: listed?.notes ?? [], memoryEdges: listed?.edges ?? [], memoryConfig: config ?? null })
   },
@@ -106,9 +111,11 @@ export const memoryActions: Slice<MemoryActions> = (set, get) => ({
     }
     const answer = await answered(getBridge()?.memory?.save?.(note))
     if (!answer?.ok) return { ok: false, error: answer?.error || "Save failed." }
-    const name = answer.meta?.name || note.name
+    const { meta } = answer
+    const name = meta?.name || note.name
     if (note.prevName) void quietly(inCloudTurn(() => tellNewNames(get)))
-    await get().loadMemory()
+    // The whole list follows when the host tells of the change.
+    if (meta) set(({ memoryNotes }) => ({ memoryNotes: withNote(memoryNotes, meta, note.prevName) }))
     get().logEvent("memory_saved", `Saved memory "${name}"`)
     return { ok: true, name }
   },
@@ -129,6 +136,12 @@ export const memoryActions: Slice<MemoryActions> = (set, get) => ({
     return { ok: true }
   },
 })
+
+function withNote(notes: readonly MemoryNote[], note: MemoryNote, prevName = note.name): readonly MemoryNote[] {
+  const isReplaced = ({ name, vaultId }: MemoryNote) =>
+    vaultId === note.vaultId && (name === note.name || name === prevName)
+  return [note, ...notes.filter((one) => !isReplaced(one))]
+}
 
 /** Takes a vault out of every choice. A choice that is left empty counts as not made, so the default applies again. */
 function withoutVault({ chats, settings }: WorkspaceState, vaultId: string): Partial<WorkspaceState> {

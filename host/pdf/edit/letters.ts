@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs"
 import type { PDFDocument } from "@cantoo/pdf-lib"
 import type { Font as Shaper } from "harfbuzzjs"
-import { isRightToLeft, stretchesOf } from "../../../common/textDirection.ts"
+import { isRightToLeft } from "../../../common/textDirection.ts"
+import { piecesOf } from "../text/readingOrder.ts"
 import type { TypefaceFile } from "./typefaceFiles.ts"
 import { type DrawnLetter, type Step, writeTypeface } from "./writtenTypeface.ts"
 
@@ -65,8 +66,10 @@ export class Letters implements Font {
   layout(line: string): { glyphs: Letter[] } {
     const known = this.#lines.get(line)
     if (known) return { glyphs: known }
-    const glyphs = fromLeft(line).flatMap(({ text, isBackwards }) => {
-      const words = inTypefaces(text, this.#files)!.map((part) => this.#join(part.text, part.typeface, isBackwards))
+    const glyphs = piecesOf(line, isRightToLeft(line)).flatMap(({ from, to, isBackwards }) => {
+      const words = inTypefaces(line.slice(from, to), this.#files)!.map((part) =>
+        this.#join(part.text, part.typeface, isBackwards),
+      )
       return (isBackwards ? words.reverse() : words).flat()
     })
     this.#lines.set(line, glyphs)
@@ -149,20 +152,4 @@ export function inTypefaces(text: string, typefaces: readonly TypefaceFile[]): P
     }
   }
   return parts
-}
-
-/** Numbers are read from the left everywhere. */
-const NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
-
-/** The pieces of a line as they stand on it, from left to right. */
-function fromLeft(line: string): { readonly text: string; readonly isBackwards: boolean }[] {
-  const isFromRight = isRightToLeft(line)
-  const pieces = stretchesOf(line, isFromRight).flatMap(({ text, rightToLeft }) => {
-    const parts = (rightToLeft ? text.split(NUMBER) : [text]).map((part, index) => ({
-      text: part,
-      isBackwards: rightToLeft && index % 2 === 0,
-    }))
-    return rightToLeft && !isFromRight ? parts.reverse() : parts
-  })
-  return (isFromRight ? pieces.reverse() : pieces).filter(({ text }) => text)
 }

@@ -19,43 +19,49 @@ export interface Word {
   readonly holdsOthers?: boolean
 }
 
-/** The words of the runs that the changes stand in, with the new ones in their places. */
+/** The words of some runs, with the new ones in their places. */
 export function wordsOf(
   items: readonly PdfTextRun[],
+  runs: readonly number[],
   changes: readonly Replacement[],
   placeOf: (slices: readonly RunSlice[]) => Pick<Word, "letters" | "x0" | "x1">,
 ): Word[] {
-  const wordAt = (text: string, lead: string, slices: readonly RunSlice[], changes: readonly Replacement[]): Word => {
+  const starts = new Map<number, number>()
+  let text = ""
+  for (const run of runs) {
+    starts.set(run, text.length)
+    text += items[run]!.str
+  }
+  const slicesOf = (from: number, to: number): RunSlice[] =>
+    runs
+      .map((run) => {
+        const start = starts.get(run)!
+        return { run, from: Math.max(0, from - start), to: Math.min(items[run]!.str.length, to - start) }
+      })
+      .filter((slice) => slice.to > slice.from)
+  const words: Word[] = []
+  let end = 0
+  const add = (word: string, slices: readonly RunSlice[], changes: readonly Replacement[]) => {
     const [first, last] = [slices[0]!, slices.at(-1)!]
+    const lead = text.slice(end, starts.get(first.run)! + first.from).replace(/\s/g, " ")
     const [from, to] = [
       { run: first.run, at: first.from },
       { run: last.run, at: last.to },
     ]
-    return { text: clean(text), lead: lead.replace(/\s/g, " "), from, to, changes, ...placeOf(slices) }
+    words.push({ text: clean(word), lead, from, to, changes, ...placeOf(slices) })
+    end = starts.get(last.run)! + last.to
   }
-  const words: Word[] = []
-  let lead = ""
-  const keep = ({ run, from, to }: RunSlice) => {
-    const text = items[run]!.str.slice(from, to)
-    let end = 0
-    for (const { 0: word, index } of text.matchAll(/\S+/g)) {
-      const slice = { run, from: from + index, to: from + index + word.length }
-      words.push(wordAt(word, lead + text.slice(end, index), [slice], []))
-      lead = ""
-      end = index + word.length
-    }
-    lead += text.slice(end)
+  const keep = (to: number) => {
+    const from = end
+    for (const { 0: word, index } of text.slice(from, to).matchAll(/\S+/g))
+      add(word, slicesOf(from + index, from + index + word.length), [])
   }
-  let { run, at } = { run: changes[0]!.line.runs[0]!.run, at: 0 }
   for (const change of changes) {
-    const slices = change.line.runs
-    keep({ run, from: at, to: slices[0]!.from })
-    words.push(wordAt(change.words.trim(), lead, slices, [change]))
-    lead = ""
-    run = slices.at(-1)!.run
-    at = slices.at(-1)!.to
+    const [first] = change.line.runs
+    keep(starts.get(first!.run)! + first!.from)
+    add(change.words.trim(), change.line.runs, [change])
   }
-  keep({ run, from: at, to: items[run]!.str.length })
+  keep(text.length)
   return words
 }
 
@@ -68,7 +74,10 @@ const WIDE_GAP = 1
 
 /** Cells of a table can stand so close that they are read as one line. They don't move each other. */
 export function columnsOf(words: readonly Word[], size: number): Word[][] {
-  const gapBefore = (index: number) => (words[index]!.lead ? (words[index]!.x0 - words[index - 1]!.x1) / size : 0)
+  const gapBefore = (index: number) => {
+    const [before, word] = [words[index - 1]!, words[index]!]
+    return word.lead ? Math.max(word.x0 - before.x1, before.x0 - word.x1) / size : 0
+  }
   const gaps = words.map((_, index) => (index > 0 ? gapBefore(index) : 0))
   const usual = Math.min(...gaps.filter((gap) => gap > 0))
   const isOnly = gaps.filter((gap) => gap > 0).length === 1
@@ -82,13 +91,19 @@ export function columnsOf(words: readonly Word[], size: number): Word[][] {
   return columns
 }
 
+/** Where words begin and end on their line, whichever of them is read first. */
+export const spanOf = (words: readonly Word[]): Pick<Word, "x0" | "x1"> => ({
+  x0: Math.min(...words.map(({ x0 }) => x0)),
+  x1: Math.max(...words.map(({ x1 }) => x1)),
+})
+
 export function joined(words: readonly Word[]): Word {
   const [first, last] = [words[0]!, words.at(-1)!]
   return {
     ...first,
     text: words.reduce((whole, { text, lead }) => (whole && text ? whole + lead + text : whole + text), ""),
     to: last.to,
-    x1: last.x1,
+    ...spanOf(words),
     letters: words.flatMap(({ letters }) => letters),
     changes: words.flatMap(({ changes }) => changes),
     holdsOthers: words.length > 1,

@@ -35,6 +35,8 @@ export interface Patch {
   /** One colour, or what the page shows there without its words. */
   readonly ground: Color | PartPicture
   readonly texts: readonly (Typeset & Pick<LetterStyle, "color" | "opacity">)[]
+  /** How far from the left the new words begin. */
+  readonly indent: number
   /** How much narrower than usual the letters are. */
   readonly squeeze: number
   /** Whether words beside the new ones are drawn anew too. */
@@ -45,7 +47,7 @@ export interface Patch {
 
 /** Answers what it changes of the page. */
 export function drawPatch(document: PDFDocument, page: PDFPage, patch: Patch): Box {
-  const { place, cover, ground, texts, squeeze } = patch
+  const { place, cover, ground, texts, indent, squeeze } = patch
   const { angle, size } = place
   const start = turn(place, -angle)
   page.pushOperators(beginMarkedContent(markOf(place)))
@@ -54,7 +56,7 @@ export function drawPatch(document: PDFDocument, page: PDFPage, patch: Patch): B
     const { x0, x1, y0, y1 } = cover
     if (!("data" in ground)) page.drawRectangle({ x: x0, y: y0, width: x1 - x0, height: y1 - y0, color: inked(ground) })
     page.pushOperators(setCharacterSqueeze(100 * squeeze))
-    let { x } = start
+    let x = start.x + indent
     for (const { text, font, color, opacity } of texts) {
       page.drawText(text, { x, y: start.y, size, font, color: inked(color), ...(opacity < 1 && { opacity }) })
       x += font.widthOfTextAtSize(text, size) * squeeze

@@ -9,6 +9,7 @@ import {
   PDFDocument,
   PDFHexString,
   PDFName,
+  PDFNumber,
   PDFString,
   rgb,
   StandardFonts,
@@ -23,7 +24,11 @@ import type { PdfEditOp } from "./operation.ts"
 const agreement = readFileSync(new URL("../fixtures/agreement.pdf", import.meta.url))
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+// A typeface that somebody has on their computer, with the letters of one word.
 vi.stubEnv("HOME", root)
+const fonts = join(root, ".local/share/fonts")
+mkdirSync(fonts, { recursive: true })
+copyFileSync(new URL("../fixtures/devanagari.ttf", import.meta.url), join(fonts, "devanagari.ttf"))
 afterAll(() => rmSync(root, { recursive: true }))
 
 async function withFile<T>(bytes: Uint8Array, use: (file: number) => Promise<T>): Promise<T> {
@@ -208,10 +213,6 @@ test("a form is filled and becomes part of the pages", async () => {
 })
 
 test("answers in several scripts are drawn beside each other, and stay so beside one that can't be drawn", async () => {
-  // A typeface that somebody has on their computer, with the letters of one word.
-  const fonts = join(root, ".local/share/fonts")
-  mkdirSync(fonts, { recursive: true })
-  copyFileSync(new URL("../fixtures/devanagari.ttf", import.meta.url), join(fonts, "devanagari.ttf"))
   const fill = (field: string, value: string) => ({ op: "set_field", field, value })
   const given = await edit(agreement, fill("client", "हिन्दी"), fill("city", "İstanbul"))
   assert.isEmpty(given.notes)
@@ -783,6 +784,15 @@ function writtenPdf(text: string, outlines: string): Buffer {
 test.each(["an endstream word", "a stream of words"])("a page keeps all of its content, also %s", async (text) => {
   const { document } = await edit(writtenPdf(text, "<<>>"), { op: "text", page: 1, text: "Hm" })
   assert.include((await textsOf(document))[0], text)
+})
+
+test("joined letters that a browser draws in several parts are marked and replaced as one", async () => {
+  const source = readFileSync(new URL("../fixtures/scriptsOfBrowser.pdf", import.meta.url))
+  const marked = await PDFDocument.load((await edit(source, { op: "highlight", find: "शर्मा" })).document)
+  const corners = marked.getPage(0).node.Annots()!.lookup(0, PDFDict).lookup(PDFName.of("QuadPoints"), PDFArray)
+  assert.isAbove(corners.lookup(6, PDFNumber).asNumber(), 79)
+  const { document } = await edit(source, replace("राजेश शर्मा", "Ann"))
+  assert.include((await textsOf(document))[0], "\nAnn का कार्यालय।\n")
 })
 
 test("words are replaced in a line in which joined letters are marked, as browsers do", async () => {

@@ -5,7 +5,6 @@ import { type PlacedSlice, placeSlices } from "../text/placeSlices.ts"
 import { seenLayerOf } from "../text/replacedText.ts"
 import { layerOf, type PageTextLayer } from "../text/textLayer.ts"
 import type { TextSource } from "../text/textSource.ts"
-import { withJoinedPieces } from "./joinedPieces.ts"
 import type { ChangedPart } from "./keptPages.ts"
 import { listed, type PdfEditOp } from "./operation.ts"
 import type { CharacterPlace } from "./patch.ts"
@@ -84,7 +83,6 @@ export class PdfEditing {
   readonly opened: TextSource[] = []
   readonly typefaces: Typefaces
   readonly #hadForm: boolean
-  readonly #seenLayers = new Map<PageTextLayer, PageTextLayer>()
 
   constructor({ document, pages, measure, author, others }: Parts) {
     this.document = document
@@ -201,11 +199,7 @@ export class PdfEditing {
 
   /** What the pages show. */
   async layersOf(pages: readonly EditedPage[]): Promise<PageTextLayer[]> {
-    return (await this.#wholeLayersOf(pages)).map((layer) => {
-      const known = this.#seenLayers.get(layer) ?? withJoinedPieces(seenLayerOf(layer))
-      this.#seenLayers.set(layer, known)
-      return known
-    })
+    return (await this.#wholeLayersOf(pages)).map(seenLayerOf)
   }
 
   async #wholeLayersOf(pages: readonly EditedPage[]): Promise<PageTextLayer[]> {

@@ -6,6 +6,7 @@ import type { MatchLine } from "../text/findOnPage.ts"
 import { PageGlyphs } from "../text/glyphs.ts"
 import { type Color, toColor } from "./colors.ts"
 import { followLinks } from "./followLinks.ts"
+import { joinedRuns } from "./joinedRuns.ts"
 import { isForWholeFile, listed, type Operation } from "./operation.ts"
 import { drawPatch } from "./patch.ts"
 import type { EditedPage, PdfEditing, PdfHit } from "./pdfEditing.ts"
@@ -36,7 +37,8 @@ export const replaceText: Operation = async (editing, edit, label) => {
       throw new Refusal(
         `"${find.slice(0, 50)}" runs across ${lines.length} lines on page ${editing.numberOf(page)}. A PDF has no reflow, so only a run on ONE line can be replaced. Edit the source document and re-export if the text has to change properly.`,
       )
-    const pieces = line.runs.length
+    const firsts = joinedRuns((await editing.layersOf([page]))[0]!.items)
+    const pieces = new Set(line.runs.map(({ run }) => firsts[run])).size
     if (pieces === 0)
       throw new Refusal("the text could not be located precisely enough to replace. Use redact to remove it instead.")
     if (pieces > 2)
@@ -93,9 +95,10 @@ export async function drawReplacements(editing: PdfEditing): Promise<void> {
     const [pageNumber, annotations] = [editing.numberOf(page), annotationsOn(page.page)]
     for (const { label, address } of followLinks(page.page, layer!.items, replacements))
       editing.notes.push(`${label}: the new words are part of a link, which still leads to ${address}.`)
-    const context = { items: layer!.items, drawing, glyphs, typefaces, pageNumber, annotations }
+    const firsts = joinedRuns(layer!.items)
+    const context = { items: layer!.items, firsts, drawing, glyphs, typefaces, pageNumber, annotations }
     const patches = []
-    for (const changes of linesOf(replacements))
+    for (const changes of linesOf(replacements, firsts))
       patches.push(...(await patchesFor(changes, context).catch(labelled(changes))))
     // From the end, since each counts the characters of its line as the ones before have left it.
     for (const patch of patches.reverse()) {
@@ -143,11 +146,11 @@ const otherTypeface = (name: string, isMoved: boolean): string =>
     : `the new words are drawn in ${name} at the original size; if the page used a different typeface, they will not match the rest of their line.`
 
 /** The replacements that share runs, which have to fit into them together. */
-function linesOf(replacements: readonly Replacement[]): Replacement[][] {
+function linesOf(replacements: readonly Replacement[], firsts: readonly number[]): Replacement[][] {
   const lines: Replacement[][] = []
   for (const one of replacements) {
     const line = lines.at(-1)
-    if (line && firstOf(one).run <= Math.max(...line.map((other) => lastOf(other).run))) line.push(one)
+    if (line && firsts[firstOf(one).run]! <= Math.max(...line.map((other) => lastOf(other).run))) line.push(one)
     else lines.push([one])
   }
   return lines

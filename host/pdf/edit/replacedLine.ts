@@ -7,8 +7,7 @@ import { turn } from "../text/point.ts"
 import { coveredGlyphs } from "../text/replacedText.ts"
 import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "../text/textRun.ts"
 import type { Color } from "./colors.ts"
-import { inPieces } from "./joinedPieces.ts"
-import { columnsOf, joined, type Word, wholeWordsOf, wordsOf } from "./lineWords.ts"
+import { columnsOf, joined, spanOf, type Word, wholeWordsOf, wordsOf } from "./lineWords.ts"
 import { differs, drawPart, isSameAlong, isUpright, mainColor, onlyColor, type PartPicture } from "./partPicture.ts"
 import type { Patch } from "./patch.ts"
 import { Refusal } from "./refusal.ts"
@@ -21,6 +20,8 @@ import { type Typefaces, typesetOrRefuse } from "./typefaces.ts"
 
 interface Context {
   readonly items: readonly PdfTextRun[]
+  /** For each of them the first one of those that it is one with. */
+  readonly firsts: readonly number[]
   readonly drawing: PDFiumPage
   readonly glyphs: PageGlyphs
   readonly typefaces: Typefaces
@@ -67,11 +68,12 @@ class Line {
 
   constructor(changes: readonly Replacement[], context: Context) {
     this.#context = context
-    const [first, last] = [changes[0]!.line.runs[0]!.run, changes.at(-1)!.line.runs.at(-1)!.run]
+    const { items, firsts } = context
+    const first = firsts[changes[0]!.line.runs[0]!.run]!
+    const last = firsts.lastIndexOf(firsts[changes.at(-1)!.line.runs.at(-1)!.run]!)
     const covered = coveredGlyphs(context.glyphs)
-    for (let run = first; run <= last; run++)
-      this.#inRuns.set(run, new RunGlyphs(context.items[run]!, context.glyphs, covered))
-    this.#run = context.items[first]!
+    for (let run = first; run <= last; run++) this.#inRuns.set(run, new RunGlyphs(items[run]!, context.glyphs, covered))
+    this.#run = items[first]!
     this.size = this.#run.size
     this.#baseline = turn(this.#run, -this.#run.angle).y
     const inRuns = [...this.#inRuns.values()]
@@ -79,7 +81,7 @@ class Line {
     const letters = inRuns.flatMap(({ all }) => all)
     if (letters.length === 0)
       throw new Refusal("the text could not be located precisely enough to replace. Use redact to remove it instead.")
-    const words = wordsOf(context.items, changes, (slices) => this.#placeOf(slices))
+    const words = wordsOf(items, [...this.#inRuns.keys()], changes, (slices) => this.#placeOf(slices))
     // Where the readers of the page differ, nobody can tell which letters are whose.
     const isClear = words.every((word) => word.letters.length > 0)
     if (!isClear) this.words = [{ ...joined(words), ...this.#ends(last), letters }]
@@ -104,7 +106,11 @@ class Line {
     const hasGround = changed.some(({ changes }) => changes.some(({ background }) => background))
     if (mayStandAlone && (isSnug || hasGround || this.#isPicture)) return alone.map((one) => this.#patch(one))
     const start = words.indexOf(changed[0]!)
-    const longer = await this.#attempts([words.slice(start), words])
+    // The computer may lack the letters of the words beside them.
+    const longer = await this.#attempts([words.slice(start), words]).catch((error) => {
+      if (error instanceof Refusal) return []
+      throw error
+    })
     const moved = this.#isPicture ? undefined : longer.find((one) => fits(one) && this.#isPlain(one.words))
     if (moved) return [this.#patch(moved)]
     if (changed.length > 1) {
@@ -113,7 +119,7 @@ class Line {
     }
     if (mayStandAlone) return alone.map((one) => this.#patch(one))
     const isTooWide = this.#isPicture || !longer.some(fits)
-    const tightest = this.#isPicture ? alone : longer
+    const tightest = this.#isPicture || longer.length === 0 ? alone : longer
     const excess = Math.ceil(Math.min(...tightest.map(excessOf)))
     if (isTooWide)
       throw new Refusal(
@@ -125,7 +131,13 @@ class Line {
   }
 
   #placeOf(slices: readonly RunSlice[]): Pick<Word, "letters" | "x0" | "x1"> {
-    const pieces = slices.map((slice) => this.#inRuns.get(slice.run)!.of(slice))
+    const { items } = this.#context
+    const pieces = slices
+      .filter(({ run, from, to }) => items[run]!.str.slice(from, to).trim())
+      .map((slice) => {
+        const inRun = this.#inRuns.get(slice.run)!
+        return inRun.of(slice) ?? (slice.to - slice.from === inRun.run.str.length ? inRun.all : undefined)
+      })
     const letters = pieces.every((piece) => piece) ? pieces.flatMap((piece) => piece!) : []
     const [x0, x1] = this.#spanOf(letters, this.#inRuns.get(slices[0]!.run)!)
     return { letters, x0, x1 }
@@ -168,8 +180,9 @@ class Line {
     }
     const width = texts.reduce((sum, { text, font }) => sum + font.widthOfTextAtSize(text, this.size), 0)
     // Where recognised words end in the picture is a guess, for which their cover leaves room.
-    const end = this.#isPicture ? this.#coverOf(words).x1 : words.at(-1)!.x1
-    return { words, texts, width, room: end - words[0]!.x0 }
+    const { x0, x1 } = spanOf(words)
+    const room = (this.#isPicture ? this.#coverOf(words).x1 : x1) - x0
+    return { words, texts: this.#run.isFromRight ? texts.reverse() : texts, width, room }
   }
 
   /** Whether each letter changes how the page looks. */
@@ -204,28 +217,31 @@ class Line {
 
   #patch({ words, texts, width, room }: Attempt): Patch {
     const [first, last] = [words[0]!, words.at(-1)!]
-    const { items } = this.#context
     const { angle } = this.#run
     const changes = words.flatMap((word) => word.changes)
     // Where a coloured bar or a line ends beside the words, it is kept best by leaving that alone.
     const covers = [BLUR, CLOSE].map((margin) => this.#coverOf(words, margin))
     const cover = covers.find((one) => isSameAlong(this.#picture(one, { isGround: true }), angle)) ?? covers[0]!
     const isMoved = words.some((word) => word.changes.length === 0)
+    const { x0, x1 } = spanOf(words)
+    const squeeze = width > 0 ? Math.min(1, room / width) : 1
     const background = isMoved ? undefined : changes.find((change) => change.background)?.background
     return {
       from: first.from,
       to: last.to,
       place: {
-        ...turn({ x: first.x0, y: this.#baseline }, angle),
-        ...inPieces(items[first.from.run]!, first.from.at, items[last.to.run]!, last.to.at),
-        width: last.x1 - first.x0,
+        ...turn({ x: x0, y: this.#baseline }, angle),
+        from: first.from.at,
+        to: last.to.at,
+        width: x1 - x0,
         size: this.size,
         angle,
       },
       cover,
       ground: background ?? this.#groundOf(cover),
       texts,
-      squeeze: width > 0 ? Math.min(1, room / width) : 1,
+      indent: this.#run.isFromRight ? room - width * squeeze : 0,
+      squeeze,
       isMoved,
       labels: [...new Set(changes.map(({ label }) => label))],
     }
@@ -276,8 +292,8 @@ class Line {
     const [xs, ys] = [ink.map(({ x }) => x), ink.map(({ y }) => y)]
     // Letters of the same word stand closer than others.
     const next = this.words[this.words.indexOf(words.at(-1)!) + 1]
-    const isLeftClose = words[0] !== this.words[0] && !words[0]!.lead
-    const isRightClose = next !== undefined && !next.lead
+    const ends = [words[0] !== this.words[0] && !words[0]!.lead, next !== undefined && !next.lead]
+    const [isLeftClose, isRightClose] = this.#run.isFromRight ? ends.reverse() : ends
     return {
       ...around(xs, ys, angle),
       x0: Math.min(...xs) - (isLeftClose ? CLOSE : besideThem),

@@ -13,6 +13,8 @@ interface Replacement {
 interface Drawn {
   readonly turns: ReadonlyMap<number, number>
   readonly replacements: readonly Replacement[]
+  /** The drawings of joined letters, for which the file gives one text. */
+  readonly joined: ReadonlyMap<number, readonly number[]>
   readonly pictures: readonly {
     readonly turn: number
     readonly isForm: boolean
@@ -29,6 +31,7 @@ const isDoubtfulHyphen = (letter: string): boolean => letter === DIVIDING_HYPHEN
 
 const FINE_GRID = 1_000_000
 const ANSWER_BYTES = 512
+const MOST_JOINED = 8
 
 /** Colours from 0 to 1. */
 export interface LetterStyle {
@@ -83,7 +86,7 @@ export class PageGlyphs {
     const at = this.#answer
     this.#engine._FPDFText_GetCharBox(this.#text, index, at, at + 8, at + 16, at + 24)
     const side = (place: number) => this.#view.getFloat64(at + 8 * place, true)
-    return corners(side(0), side(1), side(2), side(3))
+    return this.#withJoined(index, corners(side(0), side(1), side(2), side(3)))
   }
 
   /** The corners of the room that it takes in its line. */
@@ -91,7 +94,20 @@ export class PageGlyphs {
     const at = this.#answer
     this.#engine._FPDFText_GetLooseCharBox(this.#text, index, at)
     const side = (place: number) => this.#view.getFloat32(at + 4 * place, true)
-    return corners(side(0), side(2), side(3), side(1))
+    return this.#withJoined(index, corners(side(0), side(2), side(3), side(1)))
+  }
+
+  /** Of letters that are joined from several drawings, the rasteriser only knows where the first one stands. */
+  #withJoined(index: number, own: readonly Point[]): Point[] {
+    const drawings = this.#drawingsOf(index)
+    const others = drawings.length > 1 ? drawings.map((object) => this.#boundsOf(object)) : []
+    return [...own, ...others.flatMap(([left, bottom, right, top]) => corners(left, right, bottom, top))]
+  }
+
+  #drawingsOf(index: number): readonly number[] {
+    const object = this.objectOf(index)
+    this.#drawn ??= this.#readDrawn()
+    return this.#drawn.joined.get(object) ?? [object]
   }
 
   /**
@@ -128,7 +144,7 @@ export class PageGlyphs {
 
   /** What the page draws characters with. Some programs write words twice, to make them bold: those count too. */
   objectsOf(letters: readonly number[], tolerance: number): ReadonlySet<number> {
-    const objects = new Set(letters.map((index) => this.objectOf(index)))
+    const objects = new Set(letters.flatMap((index) => this.#drawingsOf(index)))
     const bounds = [...objects].map((object) => this.#boundsOf(object))
     this.#drawn ??= this.#readDrawn()
     for (const object of this.#drawn.turns.keys()) {
@@ -195,23 +211,46 @@ export class PageGlyphs {
     const turns = new Map<number, number>()
     const pictures: Drawn["pictures"][number][] = []
     const replacements: Replacement[] = []
+    const joined = new Map<number, number[]>()
+    const byMark = new Map<number, number[]>()
     for (let turn = 0; turn < engine._FPDFPage_CountObjects(this.#page); turn++) {
       const object = engine._FPDFPage_GetObject(this.#page, turn)
       turns.set(object, turn)
       const type = engine._FPDFPageObj_GetType(object)
+      for (const mark of type === TEXT ? this.#marksOf(object) : []) {
+        if (!this.#isForJoined(mark)) continue
+        const drawings = byMark.get(mark) ?? []
+        drawings.push(object)
+        byMark.set(mark, drawings)
+        joined.set(object, drawings)
+      }
       const place = type === TEXT ? undefined : this.#placeInMarks(object)
       if (place) replacements.push({ turn, place })
       if (type !== PICTURE && type !== FORM) continue
       const [left, bottom, right, top] = this.#boundsOf(object)
       pictures.push({ turn, isForm: type === FORM, left, bottom, right, top })
     }
-    return { turns, pictures, replacements }
+    return { turns, pictures, replacements, joined }
+  }
+
+  #marksOf(object: number): number[] {
+    const count = this.#engine._FPDFPageObj_CountMarks(object)
+    return Array.from({ length: count }, (_, index) => this.#engine._FPDFPageObj_GetMark(object, index))
+  }
+
+  /** Whether it gives a text that is no longer than a few letters. */
+  #isForJoined(mark: number): boolean {
+    const [engine, at] = [this.#engine, this.#answer]
+    const key = at + ANSWER_BYTES / 2
+    engine.HEAPU8.set(Buffer.from("ActualText\0"), key)
+    const hasText = engine._FPDFPageObjMark_GetParamStringValue(mark, key, at + 4, ANSWER_BYTES / 2 - 4, at)
+    const letters = this.#view.getUint32(at, true) / 2 - 1
+    return hasText !== 0 && letters > 0 && letters <= MOST_JOINED
   }
 
   #placeInMarks(object: number): ReplacedPlace | undefined {
     const [engine, at] = [this.#engine, this.#answer]
-    for (let index = 0; index < engine._FPDFPageObj_CountMarks(object); index++) {
-      const mark = engine._FPDFPageObj_GetMark(object, index)
+    for (const mark of this.#marksOf(object)) {
       if (!engine._FPDFPageObjMark_GetName(mark, at + 4, ANSWER_BYTES - 4, at)) continue
       const bytes = engine.HEAPU8.subarray(at + 4, at + 4 + this.#view.getUint32(at, true))
       const place = placeInMark(Buffer.from(bytes).toString("utf16le").replace(/\0$/, ""))

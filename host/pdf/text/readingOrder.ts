@@ -164,12 +164,12 @@ interface Piece {
   readonly isBackwards: boolean
 }
 
-/** The pieces of a line in the order in which they are read. */
-function piecesOf(visual: string, isFromRight: boolean): Piece[] {
+/** The pieces of a line as it is seen in the order in which they are read, or of one as it is read in that of the page. */
+export function piecesOf(line: string, isFromRight: boolean): Piece[] {
   const pieces: Piece[] = []
-  const number = /[\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(visual) ? ARABIC_NUMBER : NUMBER
+  const number = /[\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(line) ? ARABIC_NUMBER : NUMBER
   let from = 0
-  for (const { text, rightToLeft } of stretchesOf(visual, isFromRight)) {
+  for (const { text, rightToLeft } of stretchesOf(line, isFromRight)) {
     const own: Piece[] = []
     for (const [index, part] of (rightToLeft ? text.split(number) : [text]).entries()) {
       if (part) own.push({ from, to: from + part.length, isBackwards: rightToLeft && index % 2 === 0 })

@@ -45,9 +45,16 @@ const readerChanges = [
     "textChunk.str.push(glyphUnicode);",
     `$&
           const letterEnd = textChunk.totalWidth + textChunk.width * textChunk.textAdvanceScale;
-          (textChunk.letters ??= []).push(glyphUnicode, letterEnd - scaledDim * textChunk.textAdvanceScale, letterEnd);`,
+          const letterStart = letterEnd - scaledDim * textChunk.textAdvanceScale;
+          (textChunk.letters ??= []).push(textChunk.str.length - 1, letterStart, letterEnd);`,
   ],
-  ["str: bidiResult.str,", "str: text, letters: textChunk.letters?.splice(0), isUnseen: textChunk.isUnseen,"],
+  [
+    "str: bidiResult.str,",
+    `str: text,
+        names: text.length === textChunk.str.length ? text : [...textChunk.str],
+        letters: Float64Array.from(textChunk.letters?.splice(0) ?? []),
+        isUnseen: textChunk.isUnseen,`,
+  ],
   [
     'type: "beginMarkedContentProps",',
     '$& actualText: args[1] instanceof Dict ? stringToPDFString(args[1].get("ActualText") ?? "") : "",',

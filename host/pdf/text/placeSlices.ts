@@ -36,10 +36,11 @@ export class RunGlyphs {
     for (let index = 0; index < glyphs.count; index++) {
       const { x, y } = turn(glyphs.originOf(index), -angle)
       const isInRun = Math.abs(y - start.y) < 0.4 * size && x > start.x - 0.1 * size && x < start.x + w - 0.02 * size
+      if (!isInRun || covered.has(index)) continue
       const text = glyphs.textOf(index)
       // An accent belongs to the letter before it, wherever it begins.
       const place = /^\p{M}/u.test(text) ? (found.at(-1)?.x ?? x) : x
-      if (isInRun && !covered.has(index) && text.trim()) found.push({ index, x: place })
+      if (text.trim()) found.push({ index, x: place })
     }
     if (run.hasLateLetters) found.sort((a, b) => a.x - b.x)
     this.run = run

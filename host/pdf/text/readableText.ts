@@ -32,7 +32,7 @@ export function readableText(runs: readonly PdfTextRun[], joinsLines = false): s
 const LONGEST = 1800
 
 const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]$/u
-const NEW_POINT = /^(?:[^\p{L}\p{N}("'„“«]\s|\(?(?:\d+|\p{L})[.)]\s|\d+(?:\.\d+)+\s)/u
+const NEW_POINT = /^(?:•|[^\p{L}\p{N}("'„“«]\s|\(?(?:\d+|\p{L})[.)]\s|\d+(?:\.\d+)+\s)/u
 
 /** Whether the line goes on from the one before it, on which its first word had no more room. */
 function isSameParagraph(lines: readonly TextLine[], index: number): boolean {

@@ -5,8 +5,9 @@ import type { PdfTextRun } from "./textRun.ts"
 
 /** As the page draws it: from left to right in every script. */
 export interface DrawnRun extends PdfTextRun {
-  /** The text of each letter, and where it begins and ends on the baseline, from the beginning of the run on. */
-  readonly letters: readonly (string | number)[]
+  /** For each letter its place among the names, and where it begins and ends on the baseline, from that of the run on. */
+  readonly letters: ArrayLike<number>
+  readonly names: string | readonly string[]
 }
 
 /** What is drawn as one letter, with its place on the line. */
@@ -15,14 +16,18 @@ interface PlacedLetter {
   readonly x0: number
   readonly x1: number
   readonly run: PdfTextRun
+  /** Nothing is drawn there. */
+  readonly isRoom?: boolean
 }
 
 // As parts of the letters' size.
 const BLANK = 0.102
 const KERNING = 0.45
 const CELL_GAP = 0.6
-/** Between East Asian letters and numbers programs leave a little room. */
+/** Between East Asian letters and numbers programs leave a little room: more in justified lines. */
 const NARROW = 0.33
+/** Korean has blanks, which some programs don't draw. */
+const NARROW_IN_KOREAN = 0.22
 
 /**
  * Most programs draw a line as it is read. Where one doesn't, its letters are put into their order by their places: in
@@ -64,7 +69,7 @@ function lineInOrder(line: readonly DrawnRun[]): PdfTextRun[] {
   return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd)
 }
 
-const withoutLetters = ({ letters: _, ...run }: DrawnRun): PdfTextRun => run
+const withoutLetters = ({ letters: _, names: __, ...run }: DrawnRun): PdfTextRun => run
 
 const KOREAN = /\p{Script=Hangul}/u
 const EAST_ASIAN = "[ー\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Hangul}]"
@@ -91,13 +96,13 @@ const overlaps = (left: PlacedLetter, right: PlacedLetter): boolean =>
 const HEBREW_OR_ARABIC = /[\u0591-\u08ff]/
 
 /** Accents and the like go with their letter. Where that is read from the right, they are drawn before it. */
-function lettersOf({ letters, ...run }: DrawnRun): PlacedLetter[] {
+function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
   const { x } = turn(run, -run.angle)
   const placed: PlacedLetter[] = []
   let early = ""
   for (let at = 0; at < letters.length; at += 3) {
-    const [name, x0, x1] = letters.slice(at, at + 3) as [string, number, number]
-    const text = withSeenLetters(name)
+    const [x0, x1] = [letters[at + 1]!, letters[at + 2]!]
+    const text = withSeenLetters(names[letters[at]!]!)
     const isAccent = /^\p{M}/u.test(text) || x1 === x0
     const last = placed.at(-1)
     if (isAccent && HEBREW_OR_ARABIC.test(text)) early += text
@@ -151,9 +156,9 @@ function withBlanks(letters: readonly PlacedLetter[]): PlacedLetter[] {
     if (!before || gap < BLANK) return letter
     const isBesideBlank = !(before.text.trim() && letter.text.trim())
     const beside = `${before.text} ${letter.text}`
-    const isRoom = WITH_ROOM.test(beside) && (hasBlanks || !KOREAN.test(beside))
-    if (gap < (isBesideBlank ? CELL_GAP : isRoom ? NARROW : 0)) return letter
-    return [{ text: " ", x0: before.x1, x1: letter.x0, run: before.run }, letter]
+    const narrow = KOREAN.test(beside) && !hasBlanks ? NARROW_IN_KOREAN : NARROW
+    if (gap < (isBesideBlank ? CELL_GAP : WITH_ROOM.test(beside) ? narrow : 0)) return letter
+    return [{ text: " ", x0: before.x1, x1: letter.x0, run: before.run, isRoom: true }, letter]
   })
 }
 
@@ -184,14 +189,18 @@ export function piecesOf(line: string, isFromRight: boolean): Piece[] {
 const ARABIC_NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
 const NUMBER = /([\p{Sc}#%°]*\p{N}+(?:[-+.,:/]\p{N}+)*[\p{Sc}#%°]*)/u
 
-/** Divided where the letters change their size or line, and between the cells of a table. */
+/** Divided where the letters change their size, line or kind, and at the room between the cells of a table. */
 function partsOf(letters: readonly PlacedLetter[]): PlacedLetter[][] {
   const parts: PlacedLetter[][] = []
+  const isWide = ({ isRoom, x0, x1, run }: PlacedLetter) => isRoom && x1 - x0 > CELL_GAP * run.size
   for (const letter of letters) {
     const last = parts.at(-1)?.at(-1)
-    const isAlike = last && Math.abs(last.run.y - letter.run.y) < 0.5 && Math.abs(last.run.size - letter.run.size) < 0.1
-    const isWide = last && !last.text.trim() && last.x1 - last.x0 > CELL_GAP * last.run.size
-    if (isAlike && !isWide) parts.at(-1)!.push(letter)
+    const isAlike =
+      last &&
+      Math.abs(last.run.y - letter.run.y) < 0.5 &&
+      Math.abs(last.run.size - letter.run.size) < 0.1 &&
+      last.run.isMonospaced === letter.run.isMonospaced
+    if (isAlike && !isWide(last) && !isWide(letter)) parts.at(-1)!.push(letter)
     else parts.push([letter])
   }
   return parts

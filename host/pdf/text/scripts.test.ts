@@ -26,6 +26,9 @@ const writer = [
   // Its typeface lacks some of these letters.
   "Ông Nguyễn Văn Đức trả tiền.",
   "Семёнов платит 12 500,50 ₽ в месяц.",
+  "금액 | 1월 | 2월",
+  "지급 | 30 |",
+  "액 |  | 12",
 ]
 /** The text that was recognised in a slanting scan. */
 const askew = [

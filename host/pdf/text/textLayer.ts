@@ -42,6 +42,7 @@ interface Mark extends TextMarkedContent {
 }
 interface Item extends TextItem {
   readonly letters?: DrawnRun["letters"]
+  readonly names?: DrawnRun["names"]
   readonly isUnseen?: boolean
 }
 
@@ -77,6 +78,7 @@ function drawnRun(item: Item, style: TextContent["styles"][string] | undefined):
     endsLine: item.hasEOL,
     font: item.fontName,
     letters,
+    names: item.names ?? "",
     ...(style?.fontFamily === "serif" && { isSerif: true }),
     // The letters that were recognised in a scan are all equally wide, whatever the text is.
     ...(style?.fontFamily === "monospace" && !item.isUnseen && { isMonospaced: true }),
@@ -89,7 +91,7 @@ function newWords(pieces: readonly DrawnRun[], place: ReplacedPlace): DrawnRun {
     .map((piece) => piece.str)
     .join("")
   const { x, y, width: w, size, angle } = place
-  return { str: str.trim(), x, y, w, size, angle, endsLine: true, letters: [], replaces: place }
+  return { str: str.trim(), x, y, w, size, angle, endsLine: true, letters: [], names: "", replaces: place }
 }
 
 /** Scripts whose letters are drawn one by one, so that each has its own name. */
@@ -101,14 +103,14 @@ function withText(pieces: readonly DrawnRun[], text: string): readonly DrawnRun[
   const [first, last] = [written[0], written.at(-1)]
   // Of longer texts nobody could tell which of their words stands on which line.
   if (!first || !last || written.some(({ endsLine }, index) => endsLine && index < written.length - 1)) return pieces
-  const hasNames = written.every(({ letters }) => letters.every((name) => SINGLE.test(withSeenLetters(String(name)))))
+  const hasNames = written.every(({ names }) => [...names].every((name) => SINGLE.test(withSeenLetters(name))))
   // Where words are read from the right, brackets are drawn as their counterparts.
   if (hasNames && !/^\p{Bidi_Mirrored}$/u.test(text)) return pieces
   // Accents can be drawn before their letter.
   const start = written.reduce((one, other) => (turn(other, -other.angle).x < turn(one, -one.angle).x ? other : one))
   const end = Math.max(...written.map((piece) => turn(piece, -piece.angle).x + piece.w))
   const w = end - turn(start, -start.angle).x
-  const whole = { ...start, str: text, w, endsLine: last.endsLine, letters: [text, 0, w] }
+  const whole = { ...start, str: text, w, endsLine: last.endsLine, letters: [0, 0, w], names: [text] }
   return [...pieces.slice(0, pieces.indexOf(first)), whole]
 }
 
@@ -117,7 +119,16 @@ function downwards({ str, transform, height, hasEOL }: TextItem, size: number): 
   const [a, b, , , x, y] = transform as [number, number, number, number, number, number]
   const angle = Math.fround(directionOf(a, b) + DOWN)
   const place = downwardStart(x, y, size, angle)
-  return { str: withSeenLetters(str), ...place, w: Math.abs(height), size, angle, endsLine: hasEOL, letters: [] }
+  return {
+    str: withSeenLetters(str),
+    ...place,
+    w: Math.abs(height),
+    size,
+    angle,
+    endsLine: hasEOL,
+    letters: [],
+    names: "",
+  }
 }
 
 /** Tiny slants and tiny differences come from rounding. */

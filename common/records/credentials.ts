@@ -36,6 +36,8 @@ export interface KeyImportTarget {
   readonly group?: string
   readonly label?: string
   readonly host?: string
+  /** The key is to run this provider's models. One that it rejects takes no saved one's place. */
+  readonly provider?: string
 }
 
 export interface KeyImportResult {

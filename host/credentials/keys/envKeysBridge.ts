@@ -20,7 +20,10 @@ export function registerEnvIpc(host: Host, vault: EnvVault, keysChanged: () => v
   host.handle("envKeys.setVar", (key) => changing(vault.setVar(key)))
   host.handle("envKeys.removeVar", ({ name }) => changing(vault.removeVar(name)))
   host.handle("envKeys.removeGroup", ({ id }) => changing(vault.removeGroup(id)))
-  host.handle("envKeys.import", (lines) => changing(vault.importVars(lines)))
+  host.handle("envKeys.import", async (lines) => {
+    const checked = await attemptAsync(() => vault.checkReplacement(lines))
+    return checked.ok ? changing(vault.importVars(lines)) : checked
+  })
   host.handle("envKeys.importFile", async (target) => {
     const [file] = await host.shell.dialogs.openFiles({
       title: "Choose a .env file",

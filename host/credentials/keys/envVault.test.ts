@@ -173,6 +173,21 @@ test("a provider's models are asked for once, without what cannot chat and witho
   assert.equal(error, "OpenAI rejected that key. Check it in Settings → Connections → API keys.")
 })
 
+test("a key that its provider rejects takes no saved one's place", async () => {
+  const check = (key: string) =>
+    vault.checkReplacement({ provider: "openai", text: `OPENAI_API_KEY=${key}` }).then(
+      () => "",
+      (failure: Error) => failure.message,
+    )
+  answer = () => new Response("no", { status: 401 })
+  assert.equal(await check("first-key"), "")
+  vault.importVars({ group: "ai", text: "OPENAI_API_KEY=first-key" })
+  assert.equal(await check("wrong-key"), "OpenAI rejected that key. The one that is saved stays.")
+  assert.deepEqual(sent.at(-1)?.options.headers, { Authorization: "Bearer wrong-key", Accept: "application/json" })
+  answer = () => new Response("Overloaded", { status: 503 })
+  assert.equal(await check("newer-key"), "")
+})
+
 test("Anthropic lists its models for the key under a name of its own, and none of them hears there", async () => {
   vault.importVars({ group: "ai", text: "ANTHROPIC_API_KEY=anthropic-key" })
   vault.saveGroup({ id: "ai", provider: "anthropic" })

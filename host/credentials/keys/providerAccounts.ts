@@ -11,7 +11,8 @@ import type { ProviderCatalogEntry, ProviderGroupEntry, ProviderModel } from "..
 import { type httpFetch, networkReason } from "../../http.ts"
 import type { ModelCatalog } from "../../models/catalogs/modelCatalog.ts"
 import type { OwnKeys, ProviderEndpoint } from "../../models/turn/modelTurn.ts"
-import { labelOf } from "./keyGroups.ts"
+import { parseDotEnv } from "./dotEnv.ts"
+import { holderOf, labelOf } from "./keyGroups.ts"
 import { collapseSnapshots, describeModel, fromOpenRouter } from "./modelDescriptions.ts"
 import type { SavedKeys } from "./savedKeys.ts"
 
@@ -22,6 +23,8 @@ export interface ProviderAccounts extends OwnKeys {
   /** Asked of the provider once, then remembered. A failure throws its sentence. */
   providerModels(groupId: string, options?: { readonly refresh?: boolean }): Promise<readonly ProviderModel[]>
   forgetModels(groupId?: string): void
+  /** Throws when the provider rejects a key that would take the place of a saved one. */
+  checkReplacement(lines: { readonly provider?: string; readonly text: string }): Promise<object>
 }
 
 const API_KEY_NAMES = new Map<string, ProviderId>(providerIds.map((id) => [PROVIDERS[id].envVar, id]))
@@ -55,13 +58,13 @@ export function createProviderAccounts(
     if (!group || !isProvider(group.provider)) return null
     const key = providerKey(groupId, group.provider)
     if (key === null) return null
-    const { base, extraHeaders }: ProviderDef = PROVIDERS[group.provider]
-    return {
-      base: providerBase ?? base,
-      headers: { Authorization: `Bearer ${key}`, ...extraHeaders },
-      provider: group.provider,
-      label: labelOf(groupId, group),
-    }
+    return endpointFor(group.provider, key, labelOf(groupId, group))
+  }
+
+  function endpointFor(provider: ProviderId, key: string, label: string): ProviderEndpoint {
+    const { base, extraHeaders }: ProviderDef = PROVIDERS[provider]
+    const headers = { Authorization: `Bearer ${key}`, ...extraHeaders }
+    return { base: providerBase ?? base, headers, provider, label }
   }
 
   async function listModels(endpoint: ProviderEndpoint): Promise<ProviderModel[]> {
@@ -112,6 +115,18 @@ export function createProviderAccounts(
           inUsd || outUsd ? [[id, { inUsd, outUsd, cachedUsd }]] : [],
         ),
       ),
+    async checkReplacement({ provider, text }) {
+      if (!isProvider(provider)) return {}
+      const definition: ProviderDef = PROVIDERS[provider]
+      const { envVar, label, presets } = definition
+      const saved = keys.readValue(holderOf(keys.groups(), envVar)?.group.vars.get(envVar))
+      const key = parseDotEnv(text)[0]?.value
+      if (!saved || !key || presets) return {}
+      // Who does not answer has said nothing against the key.
+      const error = await fetchRows(definition, endpointFor(provider, key, label), http).catch((failure) => failure)
+      if (error instanceof RejectedKey) throw new Error(`${label} rejected that key. The one that is saved stays.`)
+      return {}
+    },
     forgetModels(groupId) {
       if (groupId === undefined) modelCache.clear()
       else modelCache.delete(groupId)
@@ -126,6 +141,8 @@ function openAiProtocol(model: string, catalog: ModelCatalog | null): "chat" | "
   return facts.reasoning && facts.endpoints.some((path) => path.endsWith("/v1/responses")) ? "responses" : "chat"
 }
 
+class RejectedKey extends Error {}
+
 async function fetchRows(provider: ProviderDef, { base, headers }: ProviderEndpoint, http: typeof httpFetch) {
   const { label, documentedModels } = provider
   const response = await http(`${base}/models`, {
@@ -135,7 +152,7 @@ async function fetchRows(provider: ProviderDef, { base, headers }: ProviderEndpo
     throw new Error(`Could not reach ${label}: ${networkReason(error)}`)
   })
   if (response.status === 401 || response.status === 403) {
-    throw new Error(`${label} rejected that key. Check it in Settings → Connections → API keys.`)
+    throw new RejectedKey(`${label} rejected that key. Check it in Settings → Connections → API keys.`)
   }
   if (response.status === 404 && documentedModels) return documentedModels.map((id) => ({ id }))
   if (!response.ok) throw new Error(`${label} answered ${response.status} when asked for its model list.`)

@@ -9,7 +9,7 @@ export async function connectModelProvider({ provider, name, key }: NewProvider)
   const { host, envVar } = provider
   const label = name.trim() || provider.label
   const saved = accepted(
-    await envKeys?.import?.({ label, host, text: `${envVar}=${key.trim()}` }),
+    await envKeys?.import?.({ label, host, provider: provider.id, text: `${envVar}=${key.trim()}` }),
     "That key could not be saved.",
   )
   const { id } = saved.group

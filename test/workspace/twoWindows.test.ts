@@ -77,8 +77,13 @@ test("what waited in a window that has crashed is in the message box at the next
   await first.waitUntil(`${box}?.value.startsWith("And a song")`)
 })
 
-test("an answer that the crash has cut off is over in the other window, too", async () => {
+test("an answer that a crash has cut off is over in every window, also when one of them saves the chat", async () => {
   const chat = `${store}.chats["${await first.page<string>(`${store}.activeChatId`)}"]`
+  await first.page(`${store}.sendMessage("A last story", ${chat}.id)`)
+  await heard()
+  await Promise.all([first.kill(), second.kill()])
+  await first.start()
+  await second.start()
   await first.page(`${store}.renameChat(${chat}.id, "Stories")`)
   await second.waitUntil(`${chat}.title === "Stories"`)
   for (const app of [first, second]) {

@@ -30,7 +30,7 @@ function loadDetector(): Detector {
 }
 
 /** Of the words that have other letters than English ones. */
-const ENOUGH_BYTES = 300
+const ENOUGH_BYTES = 400
 /** With fewer different ones, as with the one "ï" of "naïve", they could be those of many languages. */
 const TELLING_LETTERS = 4
 

@@ -1,6 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import iconv from "iconv-lite"
 import { afterEach, assert, beforeEach, onTestFinished, test, vi } from "vitest"
 import type { Dialogs } from "../shell/shell.ts"
 import { createLibraryStore, type LibraryStore } from "./store.ts"
@@ -55,6 +56,7 @@ test("imported texts keep their letters, and are in UTF-8 from then on", async (
   const files: Record<string, [content: Buffer, kept: string]> = {
     "notepad.md": [Buffer.from("\ufeff# Größe"), "# Größe"],
     "shell.md": [Buffer.from("\ufeff# Größe\r\n", "utf16le"), "# Größe\r\n"],
+    "old.html": [iconv.encode("<p>Передача дел в пятницу", "windows-1251"), "<p>Передача дел в пятницу"],
     "word.html": [Buffer.from("<meta charset=windows-1252>K\xf6ln", "latin1"), "<meta charset=utf-8>Köln"],
   }
   const paths = Object.entries(files).map(([name, [content]]) => {

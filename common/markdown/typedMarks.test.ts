@@ -7,8 +7,17 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "家賃は**約25%**上昇、**「重要」**です",
     "家賃は<b>約25%</b>上昇、<b>「重要」</b>です",
   ],
+  [
+    "also beside Latin words",
+    "Excel**「重要」**Word **価格（税込）**PDF",
+    "Excel<b>「重要」</b>Word <b>価格（税込）</b>PDF",
+  ],
   ["and of Korean and Thai", "매출은 **(25%)**가 ราคา**25%**ขึ้น", "매출은 <b>(25%)</b>가 ราคา<b>25%</b>ขึ้น"],
-  ["bold words beside brackets stay", "**甲**「**乙**」と**丙**（丁）", "<b>甲</b>「<b>乙</b>」と<b>丙</b>（丁）"],
+  [
+    "bold words beside brackets stay",
+    "**甲**「**乙**」と**A**、**B**（**丁**）",
+    "<b>甲</b>「<b>乙</b>」と<b>A</b>、<b>B</b>（<b>丁</b>）",
+  ],
   ["other stars stay", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別"],
   ["a file may have blanks in its name", "[a](My files/b (1).pdf)", '<a href="My%20files/b%20(1).pdf">a</a>'],
   ["and a title behind it", '![a](b c.png "d e.f")', '<img src="b%20c.png" alt="a" title="d e.f">'],

@@ -1,12 +1,9 @@
 import { type MarkedExtension, Tokenizer } from "marked"
 import { UNSPACED } from "./unspaced.ts"
 
+/** A sign beside the marks of bold words, with what stands across the marks. */
+const SIGN_AT_BOLD = /(?!\*)[\p{P}\p{S}](?=\*{2,3}(.?))|(?<=(.?)\*{2,3})(?!\*)[\p{P}\p{S}]/gu
 const IS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u")
-const SIGN = "[\\p{P}\\p{S}]"
-const SIGN_ACROSS_BOLD = new RegExp(
-  `(?<=[${UNSPACED}]\\*{2,3})(?!\\*)${SIGN}|(?!\\*)${SIGN}(?=\\*{2,3}[${UNSPACED}])`,
-  "gu",
-)
 
 const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]*\))+)((?:"[^"\n]*")?\))/
 /** Other words in brackets, "[1](see page 3)", are none. */
@@ -17,11 +14,16 @@ const SPACED_FILE = /^\S.* .*\.(?=\d*[a-z])[a-z\d]{1,5}$/i
  * end in scripts without blanks, and addresses with a blank.
  */
 export const typedMarks: MarkedExtension = {
-  // The standard takes a sign beside the marks for the end of a word, and asks for a blank behind it.
-  hooks: { emStrongMask: (text) => text.replace(SIGN_ACROSS_BOLD, (sign) => "a".repeat(sign.length)) },
+  hooks: {
+    // The standard takes such a sign for the end of a word and asks for a blank across the marks. A letter needs none.
+    emStrongMask: (text) =>
+      text.replace(SIGN_AT_BOLD, (sign, after = "", before = "") =>
+        IS_UNSPACED.test(before + sign + after) ? "a".repeat(sign.length) : sign,
+      ),
+  },
   tokenizer: {
-    emStrong(text, masked, before) {
-      const isBold = text.startsWith("**") && IS_UNSPACED.test(before ?? "")
+    emStrong(text, masked, before = "") {
+      const isBold = text.startsWith("**") && IS_UNSPACED.test(before + text.replace(/^\*+/, "").slice(0, 1))
       return Tokenizer.prototype.emStrong.call(this, text, masked, isBold ? "" : before)
     },
     link(text) {

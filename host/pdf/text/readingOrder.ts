@@ -41,12 +41,18 @@ export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
     line = []
   }
   for (const run of runs) {
-    if (run.replaces || (line[0] && line[0].angle !== run.angle)) endLine()
+    if (run.replaces || isElsewhere(line.at(-1), run)) endLine()
     line.push(run)
     if (run.endsLine || run.replaces) endLine()
   }
   endLine()
   return ordered
+}
+
+/** The answers of a form follow each other without an end of their lines. */
+function isElsewhere(before: DrawnRun | undefined, run: DrawnRun): boolean {
+  if (!before || before.angle !== run.angle) return before !== undefined
+  return Math.abs(turn(before, -run.angle).y - turn(run, -run.angle).y) > Math.max(before.size, run.size)
 }
 
 function lineInOrder(line: readonly DrawnRun[]): PdfTextRun[] {

@@ -3,6 +3,7 @@ import { assert, test } from "vitest"
 import { readPages } from "../pages.ts"
 import { findOnPage } from "./findOnPage.ts"
 import { placeSlices } from "./placeSlices.ts"
+import { inReadingOrder } from "./readingOrder.ts"
 import { TextSource } from "./textSource.ts"
 
 // Files as programs make them: each script is drawn, named and joined in its own way.
@@ -44,6 +45,18 @@ test.each([
 ])("%s is read as a person reads it", async (name, lines) => {
   const { pages } = await readPages(open(name))
   assert.equal(pages[0]!.text, lines.join("\n"))
+})
+
+test("answers of a form that stand on different heights are not mixed", () => {
+  const drawn = (str: string, y: number) => {
+    const letters = [...str].flatMap((_, index) => [index, 6 * index, 6 * index + 6])
+    return { str, x: 50, y, w: 6 * str.length, size: 8, angle: 0, endsLine: false, letters, names: str }
+  }
+  const runs = inReadingOrder([drawn("דוד", 90), drawn("Porto", 60)])
+  assert.deepEqual(
+    runs.map(({ str }) => str),
+    ["דוד", "Porto"],
+  )
 })
 
 test.each([

@@ -3,6 +3,7 @@ import type { Attachment } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { dataUrlPayload, mediaDataUrlMime } from "../../engine/attachments/dataUrls.ts"
 import { downscaleImageForModel, normalizeImageAttachment } from "../../engine/attachments/pictures.ts"
+import { keepPrepared } from "../../engine/attachments/prepareForModel.ts"
 import { prepareAudioAttachment } from "../../engine/attachments/sound.ts"
 import { quietly } from "../../state/quietly.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
@@ -41,12 +42,11 @@ async function preparePicture(attachment: Attachment, source: AttachmentSource):
     normalizeImageAttachment(original),
     attachment.path ?? storePicture(original, attachment.name),
   ])
-  return {
-    ...attachment,
-    ...(path ? { path } : {}),
-    // What cannot be decoded cannot be shown either.
-    ...(modelUrl ? { dataUrl, modelUrl } : !path && { unreadable: true }),
-  }
+  // What cannot be decoded cannot be shown either.
+  if (!modelUrl) return path ? { ...attachment, path } : { ...attachment, unreadable: true }
+  if (!path) return { ...attachment, dataUrl, modelUrl }
+  keepPrepared(attachment.id, { modelUrl })
+  return { ...attachment, path, dataUrl }
 }
 
 /** A pasted picture has no file yet. The agent needs one to work on it. */

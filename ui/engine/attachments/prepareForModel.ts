@@ -8,11 +8,20 @@ import { prepareAudioAttachment } from "./sound.ts"
 const MAX_PICTURES = 8
 const MAX_RECORDINGS = 1
 
+type ForModel = Pick<Attachment, "modelUrl" | "modelAudio">
+
 /**
- * What a model gets of attachments that were read from disk again: it is not kept with the chat. Held as long as the
- * attachment's record lives, and never put into the store, which would save and draw the chat again for it.
+ * What models get of attachments whose files are at hand, by the attachments' ids. Only the newest are held, since they
+ * are large and can be read again, and never in the store, which would save and draw the chat again for it.
  */
-const prepared = new WeakMap<Attachment, Attachment>()
+const prepared = new Map<string, ForModel>()
+const MAX_PREPARED = 16
+
+export function keepPrepared(attachmentId: string, part: ForModel): void {
+  prepared.delete(attachmentId)
+  prepared.set(attachmentId, part)
+  if (prepared.size > MAX_PREPARED) prepared.delete(prepared.keys().next().value!)
+}
 
 /**
  * The messages as they are sent: the newest with all that came with it, and the ones before with the newest pictures and,
@@ -33,15 +42,21 @@ export async function withPreparedAttachments(
     newestFirst.filter(isMeant).filter((one, place) => place < max || justSent.has(one))
   const pictures = newest(MAX_PICTURES, isPicture)
   const recordings = hearing ? newest(MAX_RECORDINGS, isRecording) : []
-  const isMissing = (attachment: Attachment) => attachment.path && !prepared.has(attachment)
+  const whole = new Map<Attachment, Attachment>()
+  const complete = async (one: Attachment, read: typeof readPicture) => {
+    const part = prepared.get(one.id) ?? (await read(one))
+    if (!part) return
+    keepPrepared(one.id, part)
+    whole.set(one, { ...one, ...part })
+  }
   await Promise.all([
-    ...pictures.filter((one) => !one.modelUrl && isMissing(one)).map(preparePicture),
-    ...recordings.filter((one) => !one.modelAudio && isMissing(one)).map(prepareRecording),
+    ...pictures.filter(({ modelUrl, path }) => !modelUrl && path).map((one) => complete(one, readPicture)),
+    ...recordings.filter(({ modelAudio, path }) => !modelAudio && path).map((one) => complete(one, readRecording)),
   ])
   const sent = new Set([...pictures, ...recordings])
   const asSent = (attachment: Attachment): Attachment => {
     if (!sent.has(attachment)) return withoutMedia(attachment, hearing)
-    const ready = prepared.get(attachment) ?? attachment
+    const ready = whole.get(attachment) ?? attachment
     return isRecording(ready) && !ready.modelAudio ? { ...ready, unreadable: true } : ready
   }
   return messages.map((message) =>
@@ -53,20 +68,17 @@ const isPicture = ({ kind, path, modelUrl }: Attachment) => kind === "image" && 
 const isRecording = ({ kind }: Attachment) => kind === "audio" || kind === "video"
 
 function withoutMedia(attachment: Attachment, hearing: boolean): Attachment {
-  // One without a file could not be looked at again.
-  if (attachment.modelUrl && attachment.path) return withFields(attachment, { modelUrl: undefined })
   return hearing && attachment.modelAudio ? withFields(attachment, { modelAudio: undefined }) : attachment
 }
 
-async function preparePicture(attachment: Attachment): Promise<void> {
-  const dataUrl = await quietly(getBridge()?.readImageDataUrl?.(attachment.path!))
+async function readPicture({ path }: Attachment): Promise<ForModel | null> {
+  const dataUrl = await quietly(getBridge()?.readImageDataUrl?.(path!))
   const modelUrl = dataUrl ? await normalizeImageAttachment(dataUrl) : null
-  if (modelUrl) prepared.set(attachment, { ...attachment, modelUrl })
+  return modelUrl ? { modelUrl } : null
 }
 
-async function prepareRecording(attachment: Attachment): Promise<void> {
-  const { path, name, kind } = attachment
+async function readRecording({ path, name, kind }: Attachment): Promise<ForModel | null> {
   const dataUrl = await quietly(getBridge()?.readMediaDataUrl?.(path!))
   const modelAudio = dataUrl ? await prepareAudioAttachment(dataUrl, name, { fromVideo: kind === "video" }) : null
-  if (modelAudio) prepared.set(attachment, { ...attachment, modelAudio })
+  return modelAudio ? { modelAudio } : null
 }

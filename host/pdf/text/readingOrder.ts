@@ -195,7 +195,10 @@ export function piecesOf(line: string, isFromRight: boolean): Piece[] {
 const ARABIC_NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
 const NUMBER = /([\p{Sc}#%°]*\p{N}+(?:[-+.,:/]\p{N}+)*[\p{Sc}#%°]*)/u
 
-/** Divided where the letters change their size, line or kind, and at the room between the cells of a table. */
+/**
+ * Divided where the letters change their size, line or kind, at the room between the cells of a table, and behind blanks
+ * that belong to the words before.
+ */
 function partsOf(letters: readonly PlacedLetter[]): PlacedLetter[][] {
   const parts: PlacedLetter[][] = []
   const isWide = ({ isRoom, x0, x1, run }: PlacedLetter) => isRoom && x1 - x0 > CELL_GAP * run.size
@@ -206,7 +209,8 @@ function partsOf(letters: readonly PlacedLetter[]): PlacedLetter[][] {
       Math.abs(last.run.y - letter.run.y) < 0.5 &&
       Math.abs(last.run.size - letter.run.size) < 0.1 &&
       last.run.isMonospaced === letter.run.isMonospaced
-    if (isAlike && !isWide(last) && !isWide(letter)) parts.at(-1)!.push(letter)
+    const isBehindBlank = parts.length === 1 && letter.text.trim() && !parts[0]!.some(({ text }) => text.trim())
+    if (isAlike && !isWide(last) && !isWide(letter) && !isBehindBlank) parts.at(-1)!.push(letter)
     else parts.push([letter])
   }
   return parts

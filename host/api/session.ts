@@ -71,7 +71,8 @@ export class Session {
   /** Sends a request, with the account's token unless it is an open one. A refused token is renewed once. */
   async send(request: ServerRequest): Promise<unknown> {
     if (request.open) return this.#rawFetch(request)
-    const token = (await this.accessToken()) ?? fail(notSignedIn())
+    await this.serverReady()
+    const token = (await this.#freshToken()) ?? fail(notSignedIn())
     try {
       return await this.#rawFetch(request, token)
     } catch (error) {
@@ -84,6 +85,11 @@ export class Session {
   /** Null when nobody is signed in, or the sign-in can't be renewed now. */
   async accessToken(): Promise<string | null> {
     await this.serverReady()
+    return this.#freshToken().catch(() => null)
+  }
+
+  /** Fails when the server can't be asked for a new one: nobody is signed out by that. */
+  async #freshToken(): Promise<string | null> {
     if (!this.tokens?.access_token) return null
     if (Date.parse(this.tokens.access_expires_at ?? "") - Date.now() < refreshBeforeMs) {
       try {
@@ -92,8 +98,7 @@ export class Session {
         if (isRefusedToken(error)) return null
         // Many callers share one refresh: a short failure of the network must not sign them all out.
         await wait(secondTryAfterMs, undefined, { ref: false })
-        const renewed = await this.refresh().catch(() => null)
-        if (!renewed) return null
+        await this.refresh()
       }
     }
     return this.tokens?.access_token ?? null

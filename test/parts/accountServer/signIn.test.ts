@@ -56,6 +56,18 @@ test("a refused access token is renewed, and the request goes out again", async 
   assert.deepInclude(await next.client.me(), { email: "ada@example.com" })
 })
 
+test("who starts without a network after their token has expired is not taken for signed out", async () => {
+  const server = await openServer()
+  const { client, kept } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  await server.close()
+  const tokens = { ...(kept.tokens as TokenPair), access_expires_at: new Date(0).toISOString() }
+  const next = openDevice(server, { remember: true, tokens })
+  const message = "Could not reach the server. Check your internet connection."
+  assert.deepEqual(await failureOf(next.client.me()), { status: undefined, message })
+  assert.isNull(await next.client.getAccessToken())
+})
+
 test("a refresh under way undoes neither a sign-out nor a new sign-in", async () => {
   const server = await openServer()
   const { client, kept } = openDevice(server)

@@ -29,8 +29,13 @@ export function ShareDocDialog({ docId, title, docKind, onClose, onChanged }: Sh
   const access = useDocShares(docId, onChanged)
   const contacts = useContacts()
   const manages = access.canManage && !access.isLoading
+  const whoElse = access.link?.enabled ? " and whoever has its link" : ""
   return (
-    <ShareDialog title={`Share “${title}”`} note="Only people you add can open this document." onClose={onClose}>
+    <ShareDialog
+      title={`Share “${title}”`}
+      note={`Only people you add${whoElse} can open this document.`}
+      onClose={onClose}
+    >
       {manages && <DocLink docKind={docKind} access={access} />}
       {manages && contacts === "loading" && (
         <p className="share-note">

@@ -103,6 +103,17 @@ describe("app spaces", () => {
     assert.equal(unknown.error, 'No Library document matches "Bills".')
   })
 
+  test("one of two documents of the same title is named, and one that others share is found in the cloud", async () => {
+    answers = { appForDoc: { id: "a1" }, listAutomationDocs: { documents: [{ id: "c7", title: "Shifts" }] } }
+    const library = [{ id: "d2", title: "Orders" }, ...context.library]
+    const read = (document: string) => appSpaceTools.run("read_app_data", { document }, { ...context, library })
+    copies.set("d2", "c2")
+    assert.match(answerOf(await read("Orders")).same_title, /d2. There is also d1/)
+    assert.deepEqual(asked, [["appForDoc", "c2"]])
+    assert.isTrue(answerOf(await read("shifts")).ok)
+    assert.deepEqual(asked.at(-1), ["appForDoc", "c7"])
+  })
+
   test("a schedule carries only the fields of its kind", async () => {
     answers = { appForDoc: { id: "a1" }, appSetHandler: {}, appClearHandler: {} }
     const args = { document: "d1", instructions: "Count", schedule_type: "daily", at_hour: 9, weekdays: [2] }

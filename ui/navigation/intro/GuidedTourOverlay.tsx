@@ -3,7 +3,7 @@ import { m } from "framer-motion"
 import { ArrowLeft, ArrowRight } from "lucide-react"
 import { type RefObject, useEffect, useRef } from "react"
 import { BrandLogo } from "../../kit/brand/Brand.tsx"
-import { Button, IconButton, PANEL_EASE } from "../../kit/index.ts"
+import { Button, cx, IconButton, PANEL_EASE } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { tourPlace } from "./tourStops.ts"
 
@@ -35,7 +35,7 @@ export function GuidedTourOverlay() {
       )}
       <div className="tour-cover" />
       <m.section
-        className="tour-card"
+        className={cx("tour-card", { "above-composer": place.tab === "sessions" })}
         role="dialog"
         aria-label="Guided tour"
         initial={reduceMotion ? false : { opacity: 0, y: 32 }}

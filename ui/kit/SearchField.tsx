@@ -1,4 +1,5 @@
 import { Search, X } from "lucide-react"
+import { startTransition, useOptimistic } from "react"
 import { IconButton } from "./IconButton.tsx"
 
 interface SearchFieldProps {
@@ -14,6 +15,13 @@ interface SearchFieldProps {
 /** Finds something in the list or the drawing that it belongs to. */
 export function SearchField({ value, onChange, placeholder, onArrowDown, ...rest }: SearchFieldProps) {
   const { label = placeholder.replace("…", "") } = rest
+  const [shown, show] = useOptimistic(value)
+  /** What is typed shows at once, and what is found in a long list after it. */
+  const find = (text: string) =>
+    startTransition(() => {
+      show(text)
+      onChange(text)
+    })
   return (
     <label className="field small search">
       <Search className="i i14" />
@@ -21,16 +29,16 @@ export function SearchField({ value, onChange, placeholder, onArrowDown, ...rest
         type="search"
         aria-label={label}
         placeholder={placeholder}
-        value={value}
-        onChange={({ currentTarget }) => onChange(currentTarget.value)}
+        value={shown}
+        onChange={({ currentTarget }) => find(currentTarget.value)}
         onKeyDown={(event) => {
           if (event.key !== "ArrowDown" || !onArrowDown) return
           event.preventDefault()
           onArrowDown()
         }}
       />
-      {value && (
-        <IconButton title="Clear search" className="small" onClick={() => onChange("")}>
+      {shown && (
+        <IconButton title="Clear search" className="small" onClick={() => find("")}>
           <X className="i i14" />
         </IconButton>
       )}

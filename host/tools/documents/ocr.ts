@@ -1,8 +1,9 @@
 import { access } from "node:fs/promises"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import type { Worker } from "tesseract.js"
+import type { RecognizeOptions, Worker } from "tesseract.js"
 import { shippedFile } from "../../shippedFile.ts"
+import { hasColumns } from "./scannedColumns.ts"
 
 let modelFolder = fileURLToPath(shippedFile("../tessdata"))
 
@@ -19,15 +20,21 @@ export const ACCENTED = ["fra"]
 /** Beside the plain ones, the letters that some model knows. Others are taken for signs that look alike, or for two. */
 const ACCENTED_LETTERS = "àâäæçèéêëîïñôöùûüÿœ"
 
+/** The types know only some of the options. */
+const WITH_LAYOUT = { rotateRadians: 0, tessedit_pageseg_mode: "3" }
+
 /** What the recognition says of upright text, even in a bad scan. It is less sure of text that lies on its side. */
 export const SURE = 75
 /** Most pages that aren't upright stand on their head, or lie on one side. */
 export const QUARTERS = [0, 2, 1, 3]
 
-export const knowsLetters = (text: string): boolean =>
-  Array.from(text.normalize("NFC").toLowerCase()).every(
-    (letter) => !/[\p{L}\p{M}]/u.test(letter) || /[a-z]/.test(letter) || ACCENTED_LETTERS.includes(letter),
-  )
+const lettersOf = (text: string): string[] => text.normalize("NFC").toLowerCase().match(/[\p{L}\p{M}]/gu) ?? []
+const isKnown = (letter: string): boolean => /[a-z]/.test(letter) || ACCENTED_LETTERS.includes(letter)
+
+export const knowsLetters = (text: string): boolean => lettersOf(text).every(isKnown)
+
+/** Whether a text can be looked for at all. What is in another script becomes other letters. */
+export const knowsScript = (text: string): boolean => knowsLetters(text) || lettersOf(text).some(isKnown)
 
 /**
  * Reads the text in pictures, in a thread of its own that starts with the first one. It takes some 250 MB, so there is
@@ -51,9 +58,16 @@ export class PictureReader implements AsyncDisposable {
   async readWithCare(picture: Uint8Array): Promise<{ readonly text: string; readonly confidence: number }> {
     this.#worker ??= start(this.#models)
     const worker = await this.#worker
-    const { data } = await worker.recognize(Buffer.from(picture)).catch(() => {
-      throw new Error("The picture could not be read.")
-    })
+    const recognize = async (options: Partial<RecognizeOptions>) => {
+      const { data } = await worker.recognize(Buffer.from(picture), options, { text: true, blocks: true }).catch(() => {
+        throw new Error("The picture could not be read.")
+      })
+      return data
+    }
+    // The layout puts columns in order, but loses single digits of tables.
+    let data = await recognize({})
+    const lines = data.blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines)) ?? []
+    if (hasColumns(lines)) data = await recognize(WITH_LAYOUT)
     return { text: data.text.trim(), confidence: data.confidence }
   }
 

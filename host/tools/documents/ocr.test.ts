@@ -1,0 +1,48 @@
+import { mkdtempSync, openSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { PDFDocument, StandardFonts } from "@cantoo/pdf-lib"
+import { assert, onTestFinished, test } from "vitest"
+import { pdfTasks } from "../../pdf/pdfTasks.ts"
+import { PictureReader, setOcrModelFolder } from "./ocr.ts"
+
+setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
+
+const LEFT =
+  "The committee met in spring to consider how the harbour should be kept open through the winter months. Several " +
+  "members argued that the present rules, which were written long before the new quay was built, no longer serve " +
+  "those who work there. The older boats draw less water and can enter at low tide."
+const RIGHT =
+  "The engineer showed drawings of three kinds of lamp. The cheapest of them needs a new cable, the dearest can be " +
+  "fed by the sun. The treasurer remarked that the reserve had been used twice already in the same year, and asked " +
+  "that the next budget contain a line of its own for such work."
+const ROWS = [
+  ["Oak planks from the mill", "2", "Delivered to the site in May"],
+  ["Screws for all the hinges", "5", "Kept in the small store room"],
+  ["Glue that stands the rain", "1", "Used on the pier and the quay"],
+  ["Two lamps and their cable", "8", "Paid by the harbour office"],
+  ["Hinges of brass for doors", "6", "Fitted by the two carpenters"],
+  ["Clear varnish for the rail", "3", "Ordered again in early June"],
+]
+
+test.each([
+  ["columns of running text are read one after the other", [[LEFT, RIGHT]], [280], [LEFT, RIGHT]],
+  ["a table is read row by row, with all its digits", ROWS, [200, 40], ROWS.map((row) => row.join(" "))],
+])("%s", async (_, rows, widths, expected) => {
+  const document = await PDFDocument.create()
+  const font = await document.embedFont(StandardFonts.TimesRoman)
+  const page = document.addPage([595, 400])
+  for (const [row, cells] of rows.entries())
+    for (const [column, cell] of cells.entries()) {
+      const x = 30 + widths.slice(0, column).reduce((sum, width) => sum + width, 0)
+      page.drawText(cell, { x, y: 350 - 20 * row, font, size: 12, lineHeight: 15, maxWidth: 255 })
+    }
+  const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  writeFileSync(join(folder, "page.pdf"), await document.save())
+
+  await using reader = new PictureReader()
+  const text = await reader.read(await pdfTasks.drawPage(openSync(join(folder, "page.pdf"), "r"), 1, 200 / 72))
+  const words = text.replace(/\s+/g, " ")
+  for (const part of expected) assert.include(words, part)
+})

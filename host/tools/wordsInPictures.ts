@@ -2,7 +2,7 @@ import type { FileHandle } from "node:fs/promises"
 import type { EditedFacts } from "../pdf/redact/verify.ts"
 import { Wordings } from "../pdf/redact/wordings.ts"
 import { foldText } from "../pdf/text/foldText.ts"
-import { ACCENTED, knowsLetters, PictureReader, QUARTERS, SURE } from "./documents/ocr.ts"
+import { ACCENTED, knowsLetters, knowsScript, PictureReader, QUARTERS, SURE } from "./documents/ocr.ts"
 import { MAX_OCR_PAGES, OCR_SCALE, type PdfCalls } from "./pdfRead.ts"
 
 /** Beside black boxes, shorter words can be found by chance. */
@@ -23,6 +23,7 @@ export async function withWordsInPictures(
   const pictures = await thread.call("picturePages", [file.fd])
   // What was redacted just now is known to be covered, so the others come first.
   const others = pictures.filter((page) => !redactedPages.includes(page))
+  if (!wordings.some(knowsScript)) return { ...facts, unreadPages: others }
   const visible = [...visibleWords]
   const unreadPages: number[] = others.slice(MAX_OCR_PAGES)
   await using reader = new PictureReader()

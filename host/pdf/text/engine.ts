@@ -42,6 +42,7 @@ export interface Engine {
   _FPDF_RenderPageBitmap(bitmap: number, page: number, ...areaTurnAndFlags: number[]): void
   _FPDFPageObj_SetStrokeWidth(object: number, width: number): number
   _FPDFPageObj_Transform(object: number, ...matrix: number[]): void
+  _FPDFPageObj_GetMatrix(object: number, matrix: number): number
   _FPDFPageObj_GetBounds(object: number, left: number, bottom: number, right: number, top: number): number
 }
 

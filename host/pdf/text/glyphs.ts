@@ -10,19 +10,21 @@ interface Replacement {
   readonly place: ReplacedPlace
 }
 
+interface Picture {
+  readonly turn: number
+  readonly isInForm: boolean
+  readonly left: number
+  readonly bottom: number
+  readonly right: number
+  readonly top: number
+}
+
 interface Drawn {
   readonly turns: ReadonlyMap<number, number>
   readonly replacements: readonly Replacement[]
   /** The drawings of joined letters, for which the file gives one text. */
   readonly joined: ReadonlyMap<number, readonly number[]>
-  readonly pictures: readonly {
-    readonly turn: number
-    readonly isForm: boolean
-    readonly left: number
-    readonly bottom: number
-    readonly right: number
-    readonly top: number
-  }[]
+  readonly pictures: readonly Picture[]
 }
 
 /** Stands for a hyphen at the end of a line together with that end. */
@@ -123,7 +125,7 @@ export class PageGlyphs {
     if (turn === undefined) return false
     const { x, y } = this.originOf(index)
     return this.#drawn.pictures.some(
-      (one) => !one.isForm && one.turn > turn && x >= one.left && x <= one.right && y >= one.bottom && y <= one.top,
+      (one) => !one.isInForm && one.turn > turn && x >= one.left && x <= one.right && y >= one.bottom && y <= one.top,
     )
   }
 
@@ -209,7 +211,7 @@ export class PageGlyphs {
   #readDrawn(): Drawn {
     const engine = this.#engine
     const turns = new Map<number, number>()
-    const pictures: Drawn["pictures"][number][] = []
+    const pictures: Picture[] = []
     const replacements: Replacement[] = []
     const joined = new Map<number, number[]>()
     const byMark = new Map<number, number[]>()
@@ -226,9 +228,11 @@ export class PageGlyphs {
       }
       const place = type === TEXT ? undefined : this.#placeInMarks(object)
       if (place) replacements.push({ turn, place })
-      if (type !== PICTURE && type !== FORM) continue
-      const [left, bottom, right, top] = this.#boundsOf(object)
-      pictures.push({ turn, isForm: type === FORM, left, bottom, right, top })
+      for (const corners of this.#picturesIn(object)) {
+        const [across, up] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
+        const [left, bottom, right, top] = [Math.min(...across), Math.min(...up), Math.max(...across), Math.max(...up)]
+        pictures.push({ turn, isInForm: type === FORM, left, bottom, right, top })
+      }
     }
     return { turns, pictures, replacements, joined }
   }
@@ -246,6 +250,24 @@ export class PageGlyphs {
     const hasText = engine._FPDFPageObjMark_GetParamStringValue(mark, key, at + 4, ANSWER_BYTES / 2 - 4, at)
     const letters = this.#view.getUint32(at, true) / 2 - 1
     return hasText !== 0 && letters > 0 && letters <= MOST_JOINED
+  }
+
+  /** The corners of all pictures in an object. Many programs put the whole page into a form, most often just text. */
+  #picturesIn(object: number): Point[][] {
+    const engine = this.#engine
+    const type = engine._FPDFPageObj_GetType(object)
+    if (type === PICTURE) {
+      const [left, bottom, right, top] = this.#boundsOf(object)
+      return [corners(left, right, bottom, top)]
+    }
+    if (type !== FORM || !engine._FPDFPageObj_GetMatrix(object, this.#answer)) return []
+    const [a, b, c, d, e, f] = [0, 4, 8, 12, 16, 20].map((place) => this.#view.getFloat32(this.#answer + place, true))
+    const inner = Array.from({ length: engine._FPDFFormObj_CountObjects(object) }, (_, index) =>
+      this.#picturesIn(engine._FPDFFormObj_GetObject(object, index)),
+    )
+    return inner
+      .flat()
+      .map((points) => points.map(({ x, y }) => ({ x: a! * x + c! * y + e!, y: b! * x + d! * y + f! })))
   }
 
   #placeInMarks(object: number): ReplacedPlace | undefined {

@@ -28,7 +28,11 @@ export const SURE = 75
 /** Most pages that aren't upright stand on their head, or lie on one side. */
 export const QUARTERS = [0, 2, 1, 3]
 
-const lettersOf = (text: string): string[] => text.normalize("NFC").toLowerCase().match(/[\p{L}\p{M}]/gu) ?? []
+const lettersOf = (text: string): string[] =>
+  text
+    .normalize("NFC")
+    .toLowerCase()
+    .match(/[\p{L}\p{M}]/gu) ?? []
 const isKnown = (letter: string): boolean => /[a-z]/.test(letter) || ACCENTED_LETTERS.includes(letter)
 
 export const knowsLetters = (text: string): boolean => lettersOf(text).every(isKnown)

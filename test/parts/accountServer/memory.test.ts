@@ -128,6 +128,8 @@ test("a team shares its Brain, and nobody overwrites what they have not seen", a
     found.entries.map(({ title }) => title),
     ["Refunds", "Travel"],
   )
+  const typedInJapanese = await answerOf<{ entries: Entry[] }>(bob.brainSearch("ＲＥＦＵＮＤＳ", org_id))
+  assert.lengthOf(typedInJapanese.entries, 2)
   assert.deepInclude(await bob.brainGet(entry.id, true), { consult_count: 1, verified_by_email: "bob@example.com" })
   const bundle = await answerOf<{ entry_count: number; files: { path: string; content: string }[] }>(
     bob.brainExport(org_id),

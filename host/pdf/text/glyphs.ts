@@ -214,17 +214,17 @@ export class PageGlyphs {
     const pictures: Picture[] = []
     const replacements: Replacement[] = []
     const joined = new Map<number, number[]>()
-    const byMark = new Map<number, number[]>()
+    const byMark = new Map<number, number[] | undefined>()
     for (let turn = 0; turn < engine._FPDFPage_CountObjects(this.#page); turn++) {
       const object = engine._FPDFPage_GetObject(this.#page, turn)
       turns.set(object, turn)
       const type = engine._FPDFPageObj_GetType(object)
       for (const mark of type === TEXT ? this.#marksOf(object) : []) {
-        if (!this.#isForJoined(mark)) continue
-        const drawings = byMark.get(mark) ?? []
-        drawings.push(object)
-        byMark.set(mark, drawings)
-        joined.set(object, drawings)
+        // Most marks are for whole paragraphs.
+        if (!byMark.has(mark)) byMark.set(mark, this.#isForJoined(mark) ? [] : undefined)
+        const drawings = byMark.get(mark)
+        drawings?.push(object)
+        if (drawings) joined.set(object, drawings)
       }
       const place = type === TEXT ? undefined : this.#placeInMarks(object)
       if (place) replacements.push({ turn, place })

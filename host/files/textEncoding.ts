@@ -72,7 +72,7 @@ export function decoderOf(encoding: string): Decoder {
   return (!encoding.startsWith("utf-") && fullDecoder(encoding)) || new TextDecoder(encoding, { ignoreBOM: true })
 }
 
-/** The decoders of Node lack many characters, such as every third Korean syllable. */
+/** The decoders of Node lack many characters, such as the rarer Korean syllables. */
 function fullDecoder(encoding: string): Decoder | undefined {
   const iconv: typeof Iconv = createRequire(import.meta.url)("iconv-lite")
   if (!iconv.encodingExists(encoding)) return undefined

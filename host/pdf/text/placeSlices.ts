@@ -87,17 +87,12 @@ export function placeSlices(
     const own = inRun.of(slice)
     const hidden = inRun.isGuess ? inRun.of(wholeWords(run.str, slice)) : own
     const ink = inRun.inkOf(hidden ?? inRun.all)
-    const ends = run.isJoined && slice.from === 0 && slice.to === run.str.length ? [start.x, start.x + w] : []
-    const spanOf = (letters: readonly number[]): readonly [x0: number, x1: number] => {
-      const xs = [...inRun.spanOf(letters), ...ends]
-      return [Math.min(...xs), Math.max(...xs)]
-    }
-    const xs = [...(hidden ? spanOf(hidden) : [start.x, start.x + w]), ...ink.map(({ x }) => x)]
+    const xs = [...(hidden ? inRun.spanOf(hidden) : [start.x, start.x + w]), ...ink.map(({ x }) => x)]
     const ys = [start.y - DESCENT * size, start.y + CAP_HEIGHT * size, ...ink.map(({ y }) => y)]
     const cover = { x0: Math.min(...xs), x1: Math.max(...xs), y0: Math.min(...ys), y1: Math.max(...ys), angle }
     return {
       ...slice,
-      span: own && spanOf(own),
+      span: own && inRun.spanOf(own),
       cover: inRun.isGuess ? withRoom(cover, size, (hidden ?? inRun.all).length, beginningsIn(run, glyphs)) : cover,
     }
   })

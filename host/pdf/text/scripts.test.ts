@@ -71,9 +71,6 @@ test.each([
     const placed = placeSlices(layer!.items, found, glyphs)
     const seen = placed.filter(({ run, from, to }) => layer!.items[run]!.str.slice(from, to).trim())
     assert.isNotEmpty(seen, word)
-    // Of joined letters the rasteriser may only know the first.
-    const last = layer!.items[seen.at(-1)!.run]!
-    if (last.isJoined) assert.isAtLeast(seen.at(-1)!.cover.x1, last.x + last.w)
     assert.isTrue(
       seen.every(({ span }) => span),
       word,

@@ -110,7 +110,7 @@ function withText(pieces: readonly DrawnRun[], text: string): readonly DrawnRun[
   const start = written.reduce((one, other) => (turn(other, -other.angle).x < turn(one, -one.angle).x ? other : one))
   const end = Math.max(...written.map((piece) => turn(piece, -piece.angle).x + piece.w))
   const w = end - turn(start, -start.angle).x
-  const whole = { ...start, str: text, w, endsLine: last.endsLine, letters: [0, 0, w], names: [text], isJoined: true }
+  const whole = { ...start, str: text, w, endsLine: last.endsLine, letters: [0, 0, w], names: [text] }
   return [...pieces.slice(0, pieces.indexOf(first)), whole]
 }
 

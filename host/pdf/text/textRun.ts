@@ -27,8 +27,6 @@ export interface PdfTextRun {
   readonly replaces?: ReplacedPlace
   /** Some are drawn after all others: in place of other words, or since its typeface lacked them. */
   readonly hasLateLetters?: boolean
-  /** It is drawn as a whole, and the rasteriser may only know where its first letter stands. */
-  readonly isJoined?: boolean
 }
 
 // How far letters reach below and above the baseline, as parts of their size.

@@ -16,13 +16,18 @@ const openedUnseen = new Set<string>()
 
 export const forgetOpened = (panelId: string): void => void openedUnseen.delete(panelId)
 
-/** A panel in which the user is writing stays in front: the new one waits beside it, or as its row in the sidebar. */
-function openPanel(create: () => string): string {
+/** A panel in which the user is writing stays in front: others wait beside it, or as their rows in the sidebar. */
+export function showPanels<Shown>(show: () => Shown): Shown {
   const { ui, activeChatId, revealTile } = useAppStore.getState()
   const inFront = (ui.multiView ? ui.activeTileId : ui.solo?.id) ?? activeChatId
-  const id = create()
+  const shown = show()
   if (isUserIn("main :is(.pane, .terminal-tile) textarea")) revealTile(inFront)
-  if (!ui.multiView) openedUnseen.add(id)
+  return shown
+}
+
+function openPanel(create: () => string): string {
+  const id = showPanels(create)
+  if (!useAppStore.getState().ui.multiView) openedUnseen.add(id)
   return id
 }
 
@@ -181,12 +186,15 @@ export const arrangeWorkspace: AssistantTool = {
     if (panel && !chats[panel] && !terminals[panel]) {
       throw new Error(`No panel with id "${panel}" - call list_targets for ids.`)
     }
-    if (panel || args.multi_view !== undefined) {
-      showGrid(panel !== "" || args.multi_view === true || args.multi_view === "true")
-    }
-    if (panel) revealTile(panel)
+    showPanels(() => {
+      if (panel || args.multi_view !== undefined) {
+        showGrid(panel !== "" || args.multi_view === true || args.multi_view === "true")
+      }
+      if (panel) revealTile(panel)
+    })
+    const isInFront = useAppStore.getState().ui.activeTileId === panel
     patchUI({
-      ...(fullscreen && { fullscreenTileId: panel || null }),
+      ...(fullscreen && { fullscreenTileId: isInFront ? panel : null }),
       ...(sidebar && { sidebarCollapsed: sidebar === "collapsed" }),
     })
     const { ui } = useAppStore.getState()

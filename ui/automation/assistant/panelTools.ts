@@ -12,7 +12,7 @@ import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantTool, type AssistantToolContext, type ConfirmRequest, textIn } from "./assistantTool.ts"
-import { forgetOpened } from "./openPanels.ts"
+import { forgetOpened, showPanels } from "./openPanels.ts"
 import { commandNeedsConsent, dangerNote, isFreer, rightsOf } from "./ownRights.ts"
 import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
 import { forgetPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
@@ -255,7 +255,8 @@ export const focusTarget: AssistantTool = {
     const id = textIn(args, "id")
     const { chats, terminals, revealTile } = useAppStore.getState()
     if (!chats[id] && !terminals[id]) throw new Error(`panel id not found: ${id}`)
-    revealTile(id)
-    return { id, focused: true }
+    showPanels(() => revealTile(id))
+    if (useAppStore.getState().ui.activeTileId === id) return { id, focused: true }
+    return { id, focused: false, note: "The user is writing in another panel, which stays in front." }
   },
 }

@@ -122,6 +122,8 @@ test("the others see that an answer is to come, and what was made in it", async 
 test("a document of the server that was made in the chat opens for whoever has access to it", async () => {
   const chatId = await ada.page<string>(`${sharedChat}.id`)
   await ada.page(`${store}.setChatPermissionMode("${chatId}", "bypass")`)
+  // The choice of a model would use up the script.
+  await ada.page(`${store}.setChatModel("${chatId}", "claude-sonnet-5")`)
   await say(ada, "Keep it")
   await bob.waitFor("Opens for whoever it is shared with")
   const { id } = await ada.waitUntil<{ id: string }>(`${store}.cloudDocs.find(({ title }) => title === "Plan")`)

@@ -5,21 +5,27 @@ import type { DocKind } from "./records/library.ts"
 /** The largest file that crosses the bridge as a data URL, as text a third larger. */
 export const MEDIA_IPC_MAX_BYTES = 64_000_000
 
-/** How a document of each kind is kept and travels: as text, or as an encoded file. A film does not travel. */
+/**
+ * How a document of each kind is kept and travels: as a page, as a text that becomes one, or as an encoded file. A film
+ * does not travel.
+ */
 const docForms = {
-  html: "text",
+  html: "page",
   markdown: "text",
   pdf: "file",
   docx: "file",
   video: "film",
-} as const satisfies Readonly<Record<DocKind, "text" | "file" | "film">>
+} as const satisfies Readonly<Record<DocKind, "page" | "text" | "file" | "film">>
 
 type KindOf<Form> = { [Kind in DocKind]: (typeof docForms)[Kind] extends Form ? Kind : never }[DocKind]
-export type TextKind = KindOf<"text">
+export type PageKind = KindOf<"page">
+export type TextKind = PageKind | KindOf<"text">
 export type FileKind = KindOf<"file">
 
 export const isDocKind = (kind: unknown): kind is DocKind => typeof kind === "string" && Object.hasOwn(docForms, kind)
-export const isTextKind = (kind: string): kind is TextKind => isDocKind(kind) && docForms[kind] === "text"
+export const isPageKind = (kind: string): kind is PageKind => isDocKind(kind) && docForms[kind] === "page"
+export const isTextKind = (kind: string): kind is TextKind =>
+  isPageKind(kind) || (isDocKind(kind) && docForms[kind] === "text")
 export const isFileKind = (kind: string): kind is FileKind => isDocKind(kind) && docForms[kind] === "file"
 
 export const IMAGE_EXTS: ReadonlySet<string> = new Set([

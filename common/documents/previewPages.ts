@@ -1,4 +1,4 @@
-import { isDocKind, isTextKind, type TextKind } from "../fileKinds.ts"
+import { isDocKind, isPageKind, isTextKind, type PageKind, type TextKind } from "../fileKinds.ts"
 import { markdownToLineTaggedHtml } from "../markdown/markdownToLineTaggedHtml.ts"
 import type { DocKind } from "../records/library.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../textDirection.ts"
@@ -56,13 +56,16 @@ export function docPlaceholderHtml(kind: string, title?: string, { openable = fa
 export function previewHtml(kind: string, content: string | null | undefined, title?: string): string | null {
   if (isDocKind(kind) && !isTextKind(kind)) return docPlaceholderHtml(kind, title)
   if (content === null || content === undefined) return null
-  return isTextKind(kind) ? textPages[kind](content, title) : content
+  return isTextKind(kind) ? textPage(kind, content, title) : content
 }
 
-const textPages: Readonly<Record<TextKind, (content: string, title?: string) => string>> = {
-  html: (content) => content,
+/** The one place that says how a text becomes a page. */
+const textPages: Readonly<Record<Exclude<TextKind, PageKind>, (content: string, title?: string) => string>> = {
   markdown: markdownPreviewHtml,
 }
+
+export const textPage = (kind: TextKind, content: string, title?: string): string =>
+  isPageKind(kind) ? content : textPages[kind](content, title)
 
 export function injectPreviewTheme(html: string): string {
   return atBodyEnd(html, `<style data-pmr="doc-theme">${DOC_SCROLLBAR_CSS}</style>`)

@@ -1,14 +1,15 @@
 import { readFile } from "node:fs/promises"
-import { docPage, docShellHtml, escapePreviewHtml, markdownPreviewHtml } from "../../common/documents/previewPages.ts"
+import { docPage, docShellHtml, escapePreviewHtml, textPage } from "../../common/documents/previewPages.ts"
 import { messageOf } from "../../common/failure.ts"
+import type { TextKind } from "../../common/fileKinds.ts"
 import { textForUtf8 } from "../files/textFile.ts"
 import { inspectDocx } from "../office/word/inspectDocx.ts"
 import { withAttributes, withMarks } from "./wordMarks.ts"
 
 // Documents as pages of HTML without anything outside of them. Done by a worker, since long ones take their time.
 
-export async function markdownToHtml(file: string, title: string): Promise<string> {
-  return markdownPreviewHtml(textForUtf8(await readFile(file)), title)
+export async function textToHtml(file: string, kind: TextKind, title: string): Promise<string> {
+  return textPage(kind, textForUtf8(await readFile(file)), title)
 }
 
 /** Never fails: what is wrong with the file stands in the page. */

@@ -18,13 +18,9 @@ export const DOC_DEFAULT_TITLE: Readonly<Record<DocKind, string>> = {
 }
 
 const kindByExtension: Readonly<Record<string, DocKind>> = {
-  ".pdf": "pdf",
-  ".docx": "docx",
-  ".md": "markdown",
+  ...Object.fromEntries(Object.entries(DOC_EXT).map(([kind, extension]) => [extension, kind as DocKind])),
   ".markdown": "markdown",
-  ".html": "html",
   ".htm": "html",
-  ".mp4": "video",
 }
 
 /** Of the files that the Library takes, without the dot. */

@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url"
 import { PMR_DOC_CSP } from "../../common/documents/contentPolicy.ts"
 import { notePageHtml } from "../../common/documents/previewPages.ts"
 import { servedPage } from "../../common/documents/servedPage.ts"
+import { isPageKind, isTextKind } from "../../common/fileKinds.ts"
 import type { DocKind } from "../../common/records/library.ts"
 import { textForUtf8 } from "../files/textFile.ts"
 import type { SchemeAnswer, SchemeRequest } from "../shell/shell.ts"
@@ -97,15 +98,13 @@ export function documentScheme({ store, memDocs, pdfPages, thread }: DocumentSou
   }
 
   function render(kind: DocKind, file: string, title: string, address: string): string | Promise<string> {
+    if (isPageKind(kind)) return readFile(file).then(textForUtf8)
+    if (isTextKind(kind)) return thread.call("textToHtml", [file, kind, title])
     switch (kind) {
-      case "markdown":
-        return thread.call("markdownToHtml", [file, title])
       case "docx":
         return thread.call("docxToHtml", [file, title])
       case "pdf":
         return pdfPages.pdfShellHtml(file, title, (number) => `${address}?pdfpage=${number}`)
-      case "html":
-        return readFile(file).then(textForUtf8)
       case "video":
         return notePageHtml(title, "Videos play in the Library. Earlier cuts are not kept.")
     }

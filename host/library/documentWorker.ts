@@ -1,8 +1,8 @@
 import { answerCalls } from "../worker.ts"
 import { checkText } from "./check/checkText.ts"
-import { docxToHtml, markdownToHtml } from "./docRender.ts"
+import { docxToHtml, textToHtml } from "./docRender.ts"
 
-const tasks = { checkText, markdownToHtml, docxToHtml }
+const tasks = { checkText, textToHtml, docxToHtml }
 export type DocumentTasks = typeof tasks
 
 answerCalls(tasks)

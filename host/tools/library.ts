@@ -1,6 +1,6 @@
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { withoutSecrets } from "../credentials/hiddenText.ts"
-import { inferDocKind } from "../library/documentKinds.ts"
+import { DOC_EXT, inferDocKind } from "../library/documentKinds.ts"
 import { getLibrary } from "../library/index.ts"
 import { saveToLibrary } from "./saveToLibrary.ts"
 import { hostTool } from "./tool.ts"
@@ -23,7 +23,7 @@ export const saveDocument = hostTool({
   parameters,
   async run(args, context) {
     const kind = inferDocKind(args.path)
-    if (!kind) throw new Error("save_document takes .md, .html, .docx, .pdf and .mp4 files.")
+    if (!kind) throw new Error(`save_document takes ${new Intl.ListFormat("en").format(Object.values(DOC_EXT))} files.`)
     const { entry, ...rest } = await saveToLibrary(args, kind, context)
     return JSON.stringify({ ok: true, id: entry.id, title: entry.title, kind: entry.kind, bytes: entry.bytes, ...rest })
   },

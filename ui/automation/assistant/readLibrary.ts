@@ -1,3 +1,4 @@
+import { isPageKind, isTextKind } from "../../../common/fileKinds.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
@@ -33,7 +34,7 @@ export const readLibrary: AssistantTool = {
     if (!entry) throw new Error(whyNotFound(library, wanted))
     await fetchNewest(useAppStore.getState, entry.id)
     // These are read by the tools that understand them.
-    if (entry.kind === "pdf" || entry.kind === "docx" || entry.kind === "video") return namePath(entry, context)
+    if (!isTextKind(entry.kind)) return namePath(entry, context)
     return readDocument(entry, args.full === true, context)
   },
 }
@@ -99,7 +100,7 @@ async function readDocument(
 function readableContent(raw: string, kind: LibraryEntry["kind"]) {
   const notes: string[] = []
   let content = raw
-  if (kind !== "markdown" && /<[a-z!/]/i.test(raw.slice(0, MARKUP_WITHIN))) {
+  if (isPageKind(kind) && /<[a-z!/]/i.test(raw.slice(0, MARKUP_WITHIN))) {
     content = htmlToReadableText(raw)
     const lengths = `${raw.length.toLocaleString()} → ${content.length.toLocaleString()}`
     notes.push(`HTML converted to readable text (${lengths} chars); pass full=true for the raw markup.`)

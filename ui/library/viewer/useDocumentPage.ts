@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react"
 import type { InspectCommand } from "../../../common/documents/inspectMessages.ts"
 import { injectPreviewInspector } from "../../../common/documents/inspectorTag.ts"
-import { accentRgbTriple, markdownPreviewHtml, previewHtml } from "../../../common/documents/previewPages.ts"
+import { accentRgbTriple, previewHtml } from "../../../common/documents/previewPages.ts"
 import { isTextKind } from "../../../common/fileKinds.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { libraryDocUrl, readLibraryDoc } from "../../engine/libraryDocs.ts"
@@ -62,10 +62,11 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     const [before, now] = [await shown.current, await readLibraryDoc(id)]
     if (!now) return false
     if (now === before) return true
+    const html = previewHtml(kind, now, title)
     // Only documents that can be edited take a patch, and scripts that arrive in one would not run.
-    if (!editable || (kind === "html" && /<script[\s>]/i.test(now))) return false
+    if (!editable || !html || /<script[\s>]/i.test(html)) return false
     shown.current = Promise.resolve(now)
-    patch.current = { type: "patch", html: kind === "markdown" ? markdownPreviewHtml(now, title) : now }
+    patch.current = { type: "patch", html }
     postInspect(patch.current)
     return true
   }, [streams, editable, kind, id, title, postInspect])

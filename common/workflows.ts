@@ -89,9 +89,8 @@ export function consolidateReports(title: string, reports: readonly AgentReport[
   return `# ${title || "Sub-agent investigation"}\n${count}\n\n${sections.join("\n\n---\n\n")}`
 }
 
-export const modelsOfStep = ({ model, synthesizeModel, agents = [] }: WorkflowStep): string[] =>
-  [model, synthesizeModel, ...agents.map((agent) => agent.model)].filter((id) => id !== undefined)
-
+/** Of one team. */
+export const AGENTS_AT_ONCE = 3
 export const WORKFLOW_SUBAGENT_DEFAULT_MODEL = smallModel.id
 export const DEFAULT_MERGE_MODEL = workingModel.id
 export const MERGE_TEMPERATURE = 0.2

@@ -1,8 +1,8 @@
 import { type JsonRecord, textOf } from "../common/json.ts"
-import type { WorkflowStep } from "../common/records/automation.ts"
 import { DocumentGrants, NOT_GRANTED } from "../common/tools/documentGrants.ts"
 import { mustBeRead } from "../common/tools/knownVersions.ts"
 import { text, toolSchema } from "../common/tools/schema.ts"
+import type { ServerStep } from "../common/workflowSteps.ts"
 import {
   addDocument,
   announcedContent,
@@ -44,7 +44,7 @@ export class CloudTools {
   readonly #known = new Map<string, string>()
   readonly #grants: DocumentGrants
 
-  constructor(place: Reader & Writer, permissions: WorkflowStep["docPermissions"]) {
+  constructor(place: Reader & Writer, permissions: ServerStep["docPermissions"]) {
     this.#place = place
     this.#grants = new DocumentGrants(permissions)
   }

@@ -1,8 +1,9 @@
-import type { CloudRunProgress, CloudRunSegment, WorkflowStep } from "../common/records/automation.ts"
+import type { CloudRunProgress, CloudRunSegment } from "../common/records/automation.ts"
+import type { ServerStep } from "../common/workflowSteps.ts"
 
 /** What a run needs to go on, beside what its record shows. It is kept after every step. */
 export interface RunState {
-  readonly steps: readonly WorkflowStep[]
+  readonly steps: readonly ServerStep[]
   readonly input: string
   readonly previous: string
   readonly variables: Readonly<Record<string, string>>

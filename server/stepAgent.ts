@@ -2,10 +2,12 @@ import { mapWithConcurrency } from "../common/mapWithConcurrency.ts"
 import { smallModel, workingModel } from "../common/models/ownModels.ts"
 import { argumentsOf, assistantMessage, BROKEN_ARGUMENTS } from "../common/models/toolRound.ts"
 import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS, wholeText } from "../common/models/wholeAnswer.ts"
-import type { CloudRunSegment, WorkflowHelper, WorkflowStep } from "../common/records/automation.ts"
+import type { CloudRunSegment, WorkflowHelper } from "../common/records/automation.ts"
 import type { ModelMessage, ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
+import type { ServerStep } from "../common/workflowSteps.ts"
 import {
+  AGENTS_AT_ONCE,
   type AgentReport,
   agentTask,
   consolidateReports,
@@ -24,7 +26,6 @@ import type { Models } from "./models.ts"
 import { type RunState, saidIn } from "./runRules.ts"
 
 const defaultRounds = 20
-const agentsAtOnce = 3
 const shownOutput = 4_000
 
 const systemPrompt = stepSystemPrompt(
@@ -52,7 +53,7 @@ export interface StepPlace {
 export class StepEnded extends Error {}
 
 /** Carries out one step and answers its output. */
-export async function runStep(step: WorkflowStep, texts: RunState, place: StepPlace): Promise<string> {
+export async function runStep(step: ServerStep, texts: RunState, place: StepPlace): Promise<string> {
   const said = saidIn(texts.notes)
   const withNotes = (text: string | undefined) => [text?.trim(), place.writtenBefore, said].filter(Boolean).join("\n\n")
   if (step.type === "llm") {
@@ -62,7 +63,7 @@ export async function runStep(step: WorkflowStep, texts: RunState, place: StepPl
   const work = new StepWork({ ...step, sharedInstructions: withNotes(step.sharedInstructions) }, place)
   const agents = step.agents ?? []
   if (agents.length === 0) return texts.previous || texts.input
-  const reports = await mapWithConcurrency(agents, agentsAtOnce, (agent) => work.investigate(agent, texts))
+  const reports = await mapWithConcurrency(agents, AGENTS_AT_ONCE, (agent) => work.investigate(agent, texts))
   const digest = consolidateReports(step.title, reports)
   return step.synthesize ? work.merge(step.synthesizeModel || workingModel.slug, texts.input, digest) : digest
 }
@@ -72,13 +73,13 @@ interface ModelBody extends Readonly<Record<string, unknown>> {
 }
 
 class StepWork {
-  readonly #step: WorkflowStep
+  readonly #step: ServerStep
   readonly #place: StepPlace
   readonly #rows: ToolStep[] = []
   /** By the questions that wait. A team has several at once. */
   readonly #delays = new Map<ModelBody, string>()
 
-  constructor(step: WorkflowStep, place: StepPlace) {
+  constructor(step: ServerStep, place: StepPlace) {
     this.#step = step
     this.#place = place
   }

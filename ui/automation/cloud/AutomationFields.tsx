@@ -1,5 +1,5 @@
 import type { StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
-import { modelsOfStep } from "../../../common/workflows.ts"
+import { modelsOfStep } from "../../../common/workflowSteps.ts"
 import { SegmentedControl, SelectField, Toggle } from "../../kit/index.ts"
 import { AppTriggersEditor } from "../apps/AppTriggersEditor.tsx"
 import { AttachedAppsEditor } from "../apps/AttachedAppsEditor.tsx"

@@ -1,13 +1,8 @@
 import { blankAutomation } from "../../../common/cloudRoutine.ts"
-import type {
-  AppTrigger,
-  CloudRoutine,
-  StoredCloudRoutine,
-  Workflow,
-  WorkflowStep,
-} from "../../../common/records/automation.ts"
+import type { AppTrigger, CloudRoutine, StoredCloudRoutine, Workflow } from "../../../common/records/automation.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { clampInterval } from "../../../common/schedule.ts"
+import { withModels } from "../../../common/workflowSteps.ts"
 import { workflowRunTag, workflowTag, workflowTagOf } from "../../../common/workflows.ts"
 import { automationTimeZone } from "../../account/timeZones.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
@@ -37,17 +32,6 @@ function resolveModelSlug({ models, orAll }: Pick<AutomationContext, "models" | 
   return (all.find((model) => model.id === id) ?? all.find((model) => model.orSlug === id))?.orSlug || id
 }
 
-function withRouterSlugs(step: WorkflowStep, context: AutomationContext): WorkflowStep {
-  const slug = (id: string) => resolveModelSlug(context, id)
-  const { model, agents, synthesizeModel } = step
-  return {
-    ...step,
-    ...(model && { model: slug(model) }),
-    ...(agents && { agents: agents.map((agent) => ({ ...agent, model: slug(agent.model) })) }),
-    ...(synthesizeModel && { synthesizeModel: slug(synthesizeModel) }),
-  }
-}
-
 // ---- bodies ----
 
 /** An automation that runs the workflow when it is told to, and says nothing yet about when. */
@@ -57,7 +41,9 @@ export function automationBody({ name, steps }: Workflow, context: AutomationCon
     ...blankAutomation,
     name,
     ...(model && { model: resolveModelSlug(context, model) }),
-    workflow_json: JSON.stringify({ steps: steps.map((step) => withRouterSlugs(step, context)) }),
+    workflow_json: JSON.stringify({
+      steps: steps.map((step) => withModels(step, (id) => resolveModelSlug(context, id))),
+    }),
     timezone: context.timezone,
   }
 }

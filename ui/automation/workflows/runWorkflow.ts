@@ -3,10 +3,12 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
-import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
+import type { Workflow, WorkflowHelper } from "../../../common/records/automation.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { DocumentGrants } from "../../../common/tools/documentGrants.ts"
+import type { LocalStep } from "../../../common/workflowSteps.ts"
 import {
+  AGENTS_AT_ONCE,
   agentTask,
   consolidateReports,
   DEFAULT_MERGE_MODEL,
@@ -56,7 +58,6 @@ export interface WorkflowRunResult {
 }
 
 const ABORTED = "Aborted."
-const WORKFLOW_SUBAGENT_CONCURRENCY = 3
 const AGENT_TOOLS = "the tools read_file, list_dir, grep, run_shell, fetch_url and read_pdf"
 
 /** Runs a workflow on this computer, step by step. Never fails: what went wrong is in the result. */
@@ -65,18 +66,19 @@ export async function runWorkflowLocally(
   input: string,
   caller: WorkflowRunContext,
 ): Promise<WorkflowRunResult> {
-  if (workflow.steps.length === 0) return { ok: false, output: "", error: "Workflow has no blocks." }
+  const steps: readonly LocalStep[] = workflow.steps
+  if (steps.length === 0) return { ok: false, output: "", error: "Workflow has no blocks." }
   trackEvent("workflow_run", "local")
   const context = { ...caller, callbacks: cancellingAll(caller.callbacks) }
   const variables: Record<string, string> = {}
   let previous = input
   let file: string | undefined
   try {
-    for (const step of workflow.steps) {
+    for (const step of steps) {
       const output = await runStep(step, { input, previous, variables }, context)
       // What a stopped step has got to is no result, and must not replace an earlier, whole one on the disk.
       if (context.isAborted()) {
-        if (output && step === workflow.steps.at(-1)) return { ok: false, output, isCutOff: true, error: ABORTED }
+        if (output && step === steps.at(-1)) return { ok: false, output, isCutOff: true, error: ABORTED }
         throw new Error(ABORTED)
       }
       let written: string | undefined
@@ -108,7 +110,7 @@ function cancellingAll(callbacks: WorkflowRunContext["callbacks"]): WorkflowRunC
   }
 }
 
-function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
+function runStep(step: LocalStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
   if (step.type !== "llm") {
     const count = step.agents?.length ?? 0
     const row = { kind: "sub_agent_block", text: `${step.title} · ${countOf(count, "agent")}` }
@@ -130,15 +132,11 @@ function runStep(step: WorkflowStep, texts: WorkflowTexts, context: WorkflowRunC
 
 // ---- teams ----
 
-async function runSubAgentBlock(
-  step: WorkflowStep,
-  texts: WorkflowTexts,
-  context: WorkflowRunContext,
-): Promise<string> {
+async function runSubAgentBlock(step: LocalStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
   const { agents = [], title, synthesize, synthesizeModel } = step
   if (agents.length === 0) return texts.previous || texts.input
   const documents = new DocumentGrants(step.docPermissions)
-  const reports = await mapWithConcurrency(agents, WORKFLOW_SUBAGENT_CONCURRENCY, async (agent) => {
+  const reports = await mapWithConcurrency(agents, AGENTS_AT_ONCE, async (agent) => {
     if (context.isAborted()) return []
     const { name } = agent
     return runWorkflowAgent(agent, step, documents, texts, context).then(
@@ -165,7 +163,7 @@ async function runSubAgentBlock(
 
 function runWorkflowAgent(
   agent: WorkflowHelper,
-  { sharedInstructions, maxRounds }: WorkflowStep,
+  { sharedInstructions, maxRounds }: LocalStep,
   documents: DocumentGrants,
   texts: WorkflowTexts,
   context: WorkflowRunContext,
@@ -181,7 +179,7 @@ function runWorkflowAgent(
 
 // ---- one agent ----
 
-interface AgentTask extends Pick<WorkflowStep, "id" | "model" | "effort" | "maxRounds"> {
+interface AgentTask extends Pick<LocalStep, "id" | "model" | "effort" | "maxRounds"> {
   readonly system: string
   readonly task: string
   readonly documents: DocumentGrants

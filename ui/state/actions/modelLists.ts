@@ -1,6 +1,7 @@
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
-import { DEFAULT_MERGE_MODEL, modelsOfStep, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
+import { modelsOfStep, withModels } from "../../../common/workflowSteps.ts"
+import { DEFAULT_MERGE_MODEL, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
 import { callServer } from "../../account/callServer.ts"
 import { serverOffersOf } from "../../account/serverOffers.ts"
 import { getBridge } from "../../bridge.ts"
@@ -82,14 +83,8 @@ function withoutOrphanChats({ chats, lastChatConfig }: WorkspaceState, isOrphan:
 }
 
 /** They get the models of a new step and a new helper: the default of chats is Auto, and nothing routes a step. */
-function withoutOrphanModels(step: WorkflowStep, isOrphan: IsOrphan): WorkflowStep {
-  const agents = step.agents?.map((agent) =>
-    isOrphan(agent.model) ? { ...agent, model: WORKFLOW_SUBAGENT_DEFAULT_MODEL } : agent,
-  )
-  return {
-    ...step,
-    ...(isOrphan(step.model) && { model: DEFAULT_MERGE_MODEL }),
-    ...(isOrphan(step.synthesizeModel) && { synthesizeModel: DEFAULT_MERGE_MODEL }),
-    ...(agents && { agents }),
-  }
-}
+const withoutOrphanModels = (step: WorkflowStep, isOrphan: IsOrphan): WorkflowStep =>
+  withModels(step, (model, role) => {
+    if (!isOrphan(model)) return model
+    return role === "helper" ? WORKFLOW_SUBAGENT_DEFAULT_MODEL : DEFAULT_MERGE_MODEL
+  })

@@ -16,6 +16,8 @@ export interface BrowserStart {
   /** Settings of the browser's own, beside those that every one gets. */
   readonly preferences: Preferences
   readonly flags: readonly string[]
+  /** Without windows and without a sound. */
+  readonly isHidden: boolean
   /** Some containers have no sandbox to offer. A run that shows only what its tests bring may go without. */
   readonly mayLackSandbox: boolean
 }
@@ -45,6 +47,9 @@ const FLAGS = [
   // WebRTC would still look up any name that a page gives it. Names are the proxy's affair, but for this computer's own.
   "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE ::1, EXCLUDE localhost, EXCLUDE *.localhost",
 ]
+const HIDDEN_FLAGS = ["--headless=new", "--disable-audio-output"]
+/** A screen reader would hear of its pages as of active windows, and leave the one in which the user types. */
+const UNHEARD = { AT_SPI_BUS_ADDRESS: "disabled:" }
 const NO_SANDBOX = "--no-sandbox"
 const MAX_FOLDERS = 20
 const CLOSE_TIMEOUT_MS = 5000
@@ -109,12 +114,13 @@ function lockFolder(folder: string): (() => void) | null {
 async function tryProgram(program: string, folder: string, start: BrowserStart): Promise<RunningBrowser | EarlyEnd> {
   prepareProfile(folder, start.preferences)
   const flags = [...FLAGS, `--user-data-dir=${folder}`, `--proxy-server=http://127.0.0.1:${start.proxyPort}`]
+  if (start.isHidden) flags.push(...HIDDEN_FLAGS)
   if (start.locale) flags.push(`--lang=${start.locale}`)
   if (process.getuid?.() === 0) flags.push(NO_SANDBOX)
   const child = await startProgram(program, [...flags, ...start.flags], {
     detached: process.platform !== "win32", // Ctrl+C in a terminal must reach the host alone
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
-    env: browserEnvironment(folder, process.platform),
+    env: { ...browserEnvironment(folder, process.platform), ...(start.isHidden && UNHEARD) },
     windowsHide: true,
   }).catch(() => null)
   if (!child) return { code: 1, lastWords: "" }

@@ -93,7 +93,8 @@ export function createHiddenPages({ startOptions, schemes }: HiddenPagesOptions)
         plugins: { always_open_pdf_externally: true },
       },
       proxyPort: (await refuseAll()).port,
-      flags: ["--headless=new", "--no-startup-window", "--disable-audio-output", NO_ADDRESS_BAR_PAGES],
+      flags: ["--no-startup-window", NO_ADDRESS_BAR_PAGES],
+      isHidden: true,
     })
     const { browser } = running
     void running.ended.then(() => {

@@ -196,6 +196,15 @@ def send(hwnd, kind, x, y, state=0, **fields):
     windows.display.sync()
 
 
+def show_mouse(hwnd):
+    """Moves it in the middle of a window, as far as that can tell."""
+    if window := windows.find(hwnd):
+        x, y = window["x"] + window["w"] // 2, window["y"] + window["h"] // 2
+        send(hwnd, xevent.EnterNotify, x, y)
+        send(hwnd, xevent.MotionNotify, x, y)
+        send_back(hwnd)
+
+
 def send_back(hwnd):
     """A program passes over clicks in a window that the mouse is not in, so it has to know where that really is."""
     pointer = windows.root.query_pointer()

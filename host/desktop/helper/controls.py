@@ -11,7 +11,7 @@ import acting
 import front
 from reading import View, ask, box_of, do_action, frame_of, has_gone, is_sheet, name_of, popup_of, seen_of, the_rest_last
 from reading import toolkit_of, view_within, walk
-from toolkit import CONTROLS, FIELDS, ITEMS, LISTS, MAX_CHILDREN, RADIOS, SWITCHES, State, actions_of, expect, has
+from toolkit import CONTROLS, FIELDS, ITEMS, LISTS, MAX_CHILDREN, RADIOS, SWITCHES, State, actions_of, children, expect, has
 from toolkit import label_of, parents, pass_over, text_of
 import windows
 
@@ -19,6 +19,7 @@ MAX_VALUE = 100_000
 MAX_HANDLES = 20_000
 READING_S = 10
 SCROLL_S = 0.5
+FOCUS_DEPTH = 5
 NUMBER_S = 1
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
 UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
@@ -98,6 +99,7 @@ def controls(hwnd, most):
     frame, scale = frame_of(window)
     if not frame:
         return []
+    toolkit_of(frame).find_places(frame, hwnd)
     origin = toolkit_of(frame).origin_of(frame, window, scale)
     popups = windows.popups(window["pid"]) if toolkit_of(frame).shows_all else []
     found = []
@@ -171,6 +173,8 @@ def middle_in_sight(handle):
     item = item_of(handle)
     _, hwnd, scale, origin = handles[handle]
     window = windows.require(hwnd)
+    *_, holder = item, *parents(item)
+    toolkit_of(item).find_places(holder, hwnd)
     popups = windows.popups(window["pid"]) if toolkit_of(item).shows_all else []
     # Where it clips all, it also counts a dialog as a part of the window below it.
     frame = frame_of(window)[0] if toolkit_of(item).clips_all else None
@@ -187,6 +191,15 @@ def middle_in_sight(handle):
         x = (seen.left + x) // 2  # Its buttons may reach to the middle.
     beside, above = windows.place_in(*origin) if origin else (0, 0)
     return x * scale + beside, y * scale + above
+
+
+def holds_focus(handle):
+    """Itself or in one of its parts."""
+
+    def holds(item, depth):
+        return has(item, State.FOCUSED) or (depth > 0 and any(holds(part, depth - 1) for part in children(item)))
+
+    return holds(item_of(handle), FOCUS_DEPTH)
 
 
 def scrolls_to(item):
@@ -408,6 +421,7 @@ def read(handle):
 OPERATIONS = {
     "control": control,
     "controls": controls,
+    "holdsFocus": holds_focus,
     "isPassedOver": is_passed_over,
     "middle": middle,
     "read": read,

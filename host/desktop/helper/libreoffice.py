@@ -1,6 +1,9 @@
 """LibreOffice, which draws by GTK 3 but carries out requests by itself."""
-from toolkit import Toolkit, actions_of
+import acting
+from toolkit import Toolkit, actions_of, children
 import windows
+
+LOOK_S = 0.5
 
 
 class LibreOffice(Toolkit):
@@ -11,12 +14,16 @@ class LibreOffice(Toolkit):
         if not is_button or not click():
             self.do_action(item)
 
-    def place_within(self, pane, holder, scale, place):
-        """It tells all places within a window as if that had no menu bar."""
-        if pane.get_role_name() != "root pane":
-            return place
-        told, real = self.box_of(pane), self.box_of(holder)
-        return windows.root.id, (real.x - told.x) * scale, (real.y - told.y) * scale
+    def find_places(self, frame, hwnd):
+        """In a window that is new or has moved it counts the menu bar only once it has seen the mouse there."""
+        pane = root_pane_of(frame)
+
+        def is_counted():
+            return self.box_of(pane).y == self.box_of(pane.get_parent()).y
+
+        if pane and not is_counted():
+            acting.show_mouse(hwnd)
+            windows.wait_until(is_counted, LOOK_S)
 
     def opens_menu(self, item):
         return super().opens_menu(item) or is_silent_drop_down(item)
@@ -28,6 +35,13 @@ class LibreOffice(Toolkit):
             "its list was closed again, because this program tells nothing of the entries"
             " — click it with `mode` foreground and choose by the Down and Enter keys, which allow_mouse has to permit"
         )
+
+
+def root_pane_of(holder, depth=3):
+    """What its own controls lie in, beside the menu bar."""
+    if holder.get_role_name() == "root pane":
+        return holder
+    return next(filter(None, (root_pane_of(part, depth - 1) for part in children(holder, most=5))), None) if depth else None
 
 
 def is_silent_drop_down(item):

@@ -222,7 +222,7 @@ def walk(item, depth, scale, origin, popups, view=View()):
             role = child.get_role_name()
             if role == "table cell" and toolkit.loses_rows:
                 box = toolkit.box_of(child)
-            place, within, is_away = toolkit.place_within(child, item, scale, origin), view, False
+            place, within, is_away = origin, view, False
             if box:
                 popup = popup_of(box, popups, scale)
                 if popup and origin:

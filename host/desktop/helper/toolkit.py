@@ -147,9 +147,8 @@ class Toolkit:
         """Of a list, for a toolkit that does not tell which rows can be seen."""
         return None
 
-    def place_within(self, pane, holder, scale, place):
-        """Where the places within a part count from."""
-        return place
+    def find_places(self, frame, hwnd):
+        """Before it is asked where the controls of a window are."""
 
     def cover_of(self, item, x, y, scale):
         """The name of another control of a page that lies over one, as in a banner."""

@@ -95,6 +95,8 @@ export interface ScreenDriver {
   controls(hwnd: number, max: number): Promise<readonly Control[]>
   /** As it is now. */
   control(handle: string): Promise<Control>
+  /** Itself or in one of its parts. */
+  holdsFocus(handle: string): Promise<boolean>
   /** Whether it is an entry of an open menu. */
   isInMenu(handle: string): Promise<boolean>
   /** The middle of what can be seen of it, for the mouse. */

@@ -35,7 +35,7 @@ async function openOffice({ display, read }: Awaited<ReturnType<typeof openDeskt
   const root = `<office:document ${spaces.join(" ")} office:version="1.3" office:mimetype="${kind}">`
   await writeFile(file, `<?xml version="1.0" encoding="UTF-8"?>\n${root}${content}</office:document>`)
   display.start("env", "SAL_USE_VCLPLUGIN=gtk3", "soffice", "--norestore", "--nologo", file)
-  await display.window(name)
+  await vi.waitFor(() => display.window(name), 120_000)
   await vi.waitFor(async () => assert.property(await read(name, { max: 600 }), "A1"), 120_000)
   return file
 }
@@ -91,6 +91,26 @@ test("a text for an empty or a selected cell of a letter's table leaves all othe
   await vi.waitFor(async () => {
     const [, table = ""] = (await readFile(file, "utf8")).split(/<\/?table:table[ >]/)
     assert.deepEqual(table.match(/(?<=>)[^<\s]+/g), ["Item", "Price", "Lilies", "12", "Tulips"])
+  }, 20_000)
+})
+
+test("texts for marked cells of a letter that nobody has clicked into land there, also once its window has moved", async (context) => {
+  needs(context, OFFICE)
+  const desktop = await openDesktop(context)
+  const file = await openOffice(desktop, "New.fodt", LETTER)
+  const { A3, B3 } = await desktop.read("New", { max: 600 })
+  await desktop.display.run("wmctrl", "-r", "New.fodt", "-b", "remove,maximized_vert,maximized_horz")
+  await desktop.done(
+    [
+      { type: "set_value", mark: A3?.n, text: "Tulips" },
+      { type: "set_value", mark: B3?.n, text: "7.50" },
+      { type: "press", key: "Ctrl+s" },
+    ],
+    { allow_mouse: true },
+  )
+  await vi.waitFor(async () => {
+    const [, text = ""] = (await readFile(file, "utf8")).split("<office:text")
+    assert.deepEqual(text.match(/(?<=>)[^<\s]+/g), ["Item", "Price", "Roses", "12", "Tulips", "7.50", "Yours"])
   }, 20_000)
 })
 

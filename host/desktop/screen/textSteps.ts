@@ -49,6 +49,8 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
   const cell = await cellAtCaret(batch, target, replaces)
   if (cell && (text || replaces)) return fillCell(batch, target.window, cell, text, step.submit === true)
   if (replaces) {
+    // To select all where the focus has stayed could mean a whole letter.
+    if (control?.type === CELL) await awaitFocus(batch, control, () => driver.holdsFocus(control.handle))
     if (OFFICE.test(window.title)) await driver.type(window.hwnd, " ")
     await driver.press(window.hwnd, SELECT_ALL, 1)
   }
@@ -159,8 +161,12 @@ async function enterField(batch: Batch, step: JsonRecord, target: Target): Promi
   await batch.driver.click("left", 1, [])
   // Other controls hand the focus on to a part of theirs.
   if (!control || !["entry", "password text", "text"].includes(control.type)) return
-  for (const end = Date.now() + FOCUS_MS; !(await batch.desktop.hasFocus(control)); await batch.pause(30)) {
-    if (Date.now() > end) throw new Error(`"${control.name}" did not take the focus`)
+  await awaitFocus(batch, control, () => batch.desktop.hasFocus(control))
+}
+
+async function awaitFocus(batch: Batch, { name }: Control, hasCome: () => Promise<boolean>): Promise<void> {
+  for (const end = Date.now() + FOCUS_MS; !(await hasCome()); await batch.pause(30)) {
+    if (Date.now() > end) throw new Error(`"${name}" did not take the focus`)
   }
 }
 

@@ -60,6 +60,7 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
     grab: ask("grab"),
     hidePill: undo("hidePill"),
     holdKeys: ask("holdKeys"),
+    holdsFocus: ask("holdsFocus"),
     isInMenu: ask("isInMenu"),
     isPassedOver: ask("isPassedOver"),
     isTerminal: ask("isTerminal"),

@@ -184,46 +184,46 @@ test.each(accents)("the saved accent %j becomes %s", (settings, expected) => {
 
 /**
  * As users' files name them. The type check stops at one that has a new name now: what the user chose under the old one
- * has to be read as well. New settings join at the end.
+ * has to be read as well. It stops at a new setting too, which joins at the end.
  */
-const savedNames = [
-  "accent",
-  "reduceMotion",
-  "showThinking",
-  "compactToolSteps",
-  "sendOnEnter",
-  "fontScale",
-  "broadcastConfirm",
-  "memoryEnabled",
-  "memoryAutoCapture",
-  "memoryRecallBudget",
-  "keepSignedIn",
-  "savedFolders",
-  "modelFailover",
-  "showCollabCursors",
-  "syncChats",
-  "automationTimezone",
-  "preferredName",
-  "promptSuggestContext",
-  "promptSuggestTools",
-  "showGenerationSpeed",
-  "accentUserSet",
-  "accentMigrated",
-  "orgAccentSeeded",
-  "defaultMemoryVaultIds",
-  "brainOrgId",
-  "sharedChatGroupId",
-  "requestOrgId",
-  "introProfile",
-  "introSeen",
-  "welcomeSeen",
-  "assistantsSetupSeen",
-  "vrelSeenReports",
-  "seenTeamWelcome",
-] as const satisfies readonly (keyof Settings)[]
+const savedNames = {
+  accent: true,
+  reduceMotion: true,
+  showThinking: true,
+  compactToolSteps: true,
+  sendOnEnter: true,
+  fontScale: true,
+  broadcastConfirm: true,
+  memoryEnabled: true,
+  memoryAutoCapture: true,
+  memoryRecallBudget: true,
+  keepSignedIn: true,
+  savedFolders: true,
+  modelFailover: true,
+  showCollabCursors: true,
+  syncChats: true,
+  automationTimezone: true,
+  preferredName: true,
+  promptSuggestContext: true,
+  promptSuggestTools: true,
+  showGenerationSpeed: true,
+  accentUserSet: true,
+  accentMigrated: true,
+  orgAccentSeeded: true,
+  defaultMemoryVaultIds: true,
+  brainOrgId: true,
+  sharedChatGroupId: true,
+  requestOrgId: true,
+  introProfile: true,
+  introSeen: true,
+  welcomeSeen: true,
+  assistantsSetupSeen: true,
+  vrelSeenReports: true,
+  seenTeamWelcome: true,
+} satisfies Readonly<Record<keyof Settings, true>>
 
 test("what users have set is there after an update", () => {
-  const settings = Object.fromEntries(savedNames.map((name) => [name, `their ${name}`]))
+  const settings = Object.fromEntries(Object.keys(savedNames).map((name) => [name, `their ${name}`]))
   expect(restoredLayout(firstState(), { settings: settings as unknown as Settings }).settings).toMatchObject(settings)
 })
 

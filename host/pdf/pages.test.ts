@@ -33,6 +33,8 @@ test("a filled form is read with its answers, and a page with its comments and m
     ["City:", 200, 150],
     ["Married", 20, 120],
     ["Remarks", 20, 90],
+    ["Surname:", 20, 30],
+    ["Town:", 20, 10],
   ] as const)
     page.drawText(text, { x, y, size: 11 })
   const form = document.getForm()
@@ -44,6 +46,9 @@ test("a filled form is read with its answers, and a page with its comments and m
   add("b", "Rome", 240, 146)
   add("a", "Ann", 60, 146)
   add("c", "Call me", 20, 60)
+  // Offices put fields a little higher than their labels.
+  add("e", "Lee", 80, 32)
+  add("f", "Porto", 80, 12)
   const box = form.createCheckBox("d")
   box.addToPage(page, { x: 80, y: 116, width: 12, height: 12 })
   box.check()
@@ -66,6 +71,6 @@ test("a filled form is read with its answers, and a page with its comments and m
   writeFileSync(file, await document.save())
   const { pages } = await readPages(openSync(file, "r"))
   rmSync(file)
-  assert.equal(pages[0]?.text, "Name: Ann City: Rome\nMarried [x]\nRemarks\nCall me")
+  assert.equal(pages[0]?.text, "Name: Ann City: Rome\nMarried [x]\nRemarks\nCall me\nSurname: Lee\nTown: Porto")
   assert.deepEqual(pages[0]?.comments, ["Comment by Eve: Why?", 'Strikethrough by Ann on "Remarks"'])
 })

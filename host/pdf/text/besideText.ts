@@ -1,4 +1,4 @@
-import type { PdfTextRun } from "./textRun.ts"
+import { CAP_HEIGHT, DESCENT, type PdfTextRun } from "./textRun.ts"
 
 // Answers in forms and comments are no part of a page's text, though people see them on it.
 
@@ -60,7 +60,13 @@ function answerIn({ subtype, contentsObj, hidden, fieldValue, ...field }: Annota
 
 function withAnswer(runs: PdfTextRun[], str: string, [x0, y0, x1, y1]: Annotation["rect"]): PdfTextRun[] {
   const places = [...runs.keys()].filter((index) => runs[index]!.str.trim() && runs[index]!.angle === 0)
-  const onLine = places.filter((index) => runs[index]!.y > y0 - 1 && runs[index]!.y < y1 - 0.4 * runs[index]!.size)
+  const shared = ({ y, size }: PdfTextRun) => Math.min(y1, y + CAP_HEIGHT * size) - Math.max(y0, y - DESCENT * size)
+  const isBeside = (run: PdfTextRun) => shared(run) > 0.5 * Math.min(y1 - y0, run.size)
+  const line = places
+    .map((index) => runs[index]!)
+    .filter(isBeside)
+    .toSorted((one, other) => shared(other) - shared(one))[0]
+  const onLine = places.filter((index) => line && Math.abs(runs[index]!.y - line.y) < 0.3 * line.size)
   const nearest = (found: readonly number[], distance: (run: PdfTextRun) => number) =>
     found.toSorted((one, other) => distance(runs[one]!) - distance(runs[other]!))[0]
   const before = nearest(

@@ -8,7 +8,7 @@ import { loadPdfjs, openPdfText } from "./pdfjs.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
 import { commentsIn, withAnswers } from "./text/besideText.ts"
 import { type Engine, engineOf } from "./text/engine.ts"
-import { readableText } from "./text/readableText.ts"
+import { readableText, withWholeWords } from "./text/readableText.ts"
 import { seenRuns } from "./text/replacedText.ts"
 import { runsOf } from "./text/textLayer.ts"
 
@@ -46,7 +46,9 @@ export async function readPages(
       const text = isScan ? "" : readableText(withAnswers(runs, await annotations), joinsLines)
       return { page, text: normalizeUnicode(text).trim(), comments: commentsIn(await annotations) }
     })
-    return { count: document.numPages, pages }
+    if (!joinsLines) return { count: document.numPages, pages }
+    const texts = withWholeWords(pages.map(({ text }) => text))
+    return { count: document.numPages, pages: pages.map((page, index) => ({ ...page, text: texts[index]! })) }
   } finally {
     await document.loadingTask.destroy()
   }

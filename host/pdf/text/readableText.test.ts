@@ -1,5 +1,6 @@
 import { assert, test } from "vitest"
-import { readableText } from "./readableText.ts"
+import { readableText, withWholeWords } from "./readableText.ts"
+import { runsOf } from "./textLayer.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
 type Piece = readonly [x: number, text: string, more?: Partial<PdfTextRun>]
@@ -176,8 +177,54 @@ const cases: [string, PdfTextRun[], string][] = [
 ]
 test.each(cases)("%s", (_, runs, text) => assert.equal(readableText(runs), text))
 
-test("the lines of a paragraph are put together, and words that were divided", () => {
-  const lines = ["Der Vertrag endet mit der Kündi-", "gung aus wichtigem Grund, oder", "er läuft aus.", "Neuer Absatz."]
-  const text = readableText(page(...lines.map((line): Piece[] => [[0, line]])), true)
-  assert.equal(text, "Der Vertrag endet mit der Kündigung aus wichtigem Grund, oder er läuft aus.\nNeuer Absatz.")
+const paragraphs: [string, string[], string][] = [
+  [
+    "the lines of a paragraph are put together, and words that German divides",
+    ["Der Vertrag endet mit der Kündi-", "gung aus wichtigem Grund, oder", "er läuft aus.", "Neuer Absatz."],
+    "Der Vertrag endet mit der Kündigung aus wichtigem Grund, oder er läuft aus.\nNeuer Absatz.",
+  ],
+  [
+    "a line ends where nobody can tell whether its hyphen belongs to the word",
+    [
+      "Our plan for the pump is cost-",
+      "effective, and was made in mid-",
+      "November by the whole com-",
+      "mittee. The committee agrees.",
+    ],
+    "Our plan for the pump is cost-\neffective, and was made in mid-November by the whole committee. The committee agrees.",
+  ],
+  [
+    "a text that surely divides some words divides the others as well",
+    [
+      "The whole committee now con-",
+      "siders the plan that the com-",
+      "mittee of May had already con-",
+      "sidered. Nobody considers it.",
+    ],
+    "The whole committee now considers the plan that the committee of May had already considered. Nobody considers it.",
+  ],
+  [
+    "the hyphen with which browsers divide words isn't theirs",
+    ["They speak of responsi\u2010", "bilities, and of on-site"],
+    "They speak of responsibilities, and of on-site",
+  ],
+  [
+    "the short lines of an address stay apart",
+    ["Maria Holm", "Lindenweg 8", "20095 Hamburg", "", "", "The committee has met to consider your letter of May."],
+    "Maria Holm\nLindenweg 8\n20095 Hamburg\nThe committee has met to consider your letter of May.",
+  ],
+]
+test.each(paragraphs)("%s", (_, lines, text) =>
+  assert.deepEqual(withWholeWords([readableText(page(...lines.map((line): Piece[] => [[0, line]])), true)]), [text]),
+)
+
+test("where a word could have been divided, a browser's file has a blank that nobody reads", () => {
+  const item = (str: string, x: number, width: number) => {
+    const transform = [10, 0, 0, 10, x, 700]
+    return { str, dir: "ltr", transform, width, height: 10, fontName: "a", hasEOL: false }
+  }
+  const mark = { type: "beginMarkedContentProps", id: "", actualText: "\u00ad" }
+  const end = { type: "endMarkedContent", id: "" }
+  const items = [item("com", 0, 15), mark, item(" ", 15, 3), end, item("mittee", 15, 30)]
+  assert.equal(readableText(runsOf({ items, styles: {}, lang: null })), "committee")
 })

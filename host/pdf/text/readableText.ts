@@ -1,6 +1,6 @@
 import { areOneText } from "./foldText.ts"
 import { joined, rowsIn } from "./tableColumns.ts"
-import { linesIn, type TextLine } from "./textLines.ts"
+import { type LineWord, linesIn, type TextLine } from "./textLines.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
 /**
@@ -20,41 +20,95 @@ export function readableText(runs: readonly PdfTextRun[], joinsLines = false): s
     const hasRoom = text.length - text.lastIndexOf("\n") < LONGEST
     const goesOn = before && !row && !rows.has(before) && hasRoom && isSameParagraph(lines, index)
     const words = row ?? joined(line.words)
-    if (!goesOn) text += `${text && "\n"}${row ? "" : line.indent}${words}`
-    else if (DIVIDED.test(text) && /^\p{Ll}/u.test(words) && !/^(?:and|bis|oder|or|sowie|to|und)\b/.test(words))
-      text = text.replace(DIVIDED, "") + words
-    else text += (areOneText(text.at(-1) ?? "", words[0] ?? "") ? "" : " ") + words
+    text = goesOn ? goneOn(text, words) : `${text}${text && "\n"}${row ? "" : line.indent}${words}`
   }
   return text
+}
+
+/** A text with the next line of its paragraph. */
+function goneOn(text: string, next: string): string {
+  const isDivided = /\p{L}[-\u00ad\u2010]$/u.test(text) && /^[\p{L}\p{N}]/u.test(next)
+  if (isDivided && !/^(?:and|bis|oder|or|sowie|und)\s/.test(next)) return text + LINE_END + next
+  return text + (areOneText(text.at(-1) ?? "", next[0] ?? "") ? "" : " ") + next
+}
+
+/** Stands behind a hyphen at the end of a line, until all pages are known. */
+const LINE_END = "\u2028"
+const DIVIDED = /(\p{L}+)([-\u00ad\u2010])\u2028(?=(\p{L}*))/gu
+
+/**
+ * The texts of a document's pages with the words that were divided at the end of a line. Words can have a hyphen of their
+ * own there as well: where nobody can tell, the line ends as it does on the page.
+ */
+export function withWholeWords(pages: readonly string[]): string[] {
+  const words = new Set(pages.flatMap(wordsIn))
+  const isKnown = (beginning: string, end: string) => words.has((beginning + end).toLowerCase())
+  const divided = pages.flatMap((page) => [...page.matchAll(DIVIDED)]).filter(([, , , end]) => /^\p{Ll}/u.test(end!))
+  const known = new Set(divided.filter(([, beginning, , end]) => isKnown(beginning!, end!)).map(([word]) => word))
+  // In browsers and offices, hardly any hyphen at the end of a line divides a word; elsewhere most of them do.
+  const dividesWords = known.size > 1 && known.size > divided.length / 3
+  // Browsers draw another hyphen where they divide a word than where it has its own.
+  const softHyphens = pages.some((page) => /\u2010\p{L}/u.test(page)) ? "\u00ad" : "\u00ad\u2010"
+  return pages.map((page) => {
+    const isDivided = dividesWords || isGerman(page)
+    return page.replace(DIVIDED, (_, beginning: string, hyphen: string, end: string) => {
+      const isSmall = /^\p{Ll}/u.test(end)
+      if (isKnown(beginning, end) || softHyphens.includes(hyphen) || (isDivided && isSmall)) return beginning
+      return `${beginning}${hyphen}${isSmall ? "\n" : ""}`
+    })
+  })
+}
+
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? []
+
+const GERMAN = new Set(["das", "der", "die", "ist", "mit", "nicht", "und", "von", "zu"])
+
+/** Its long words are divided in most texts. */
+function isGerman(text: string): boolean {
+  const words = wordsIn(text)
+  return words.filter((word) => GERMAN.has(word)).length > 0.05 * words.length
 }
 
 /** Of longer lines read_file shows only the beginning. */
 const LONGEST = 1800
 
-const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]$/u
 const NEW_POINT = /^(?:•|[^\p{L}\p{N}("'„“«]\s|\(?(?:\d+|\p{L})[.)]\s|\d+(?:\.\d+)+\s)/u
 
-/** Whether the line goes on from the one before it, on which its first word had no more room. */
+/**
+ * Whether the line goes on from the one before it, on which its first word had no more room. Short lines such as those of
+ * an address can end alike too, but they begin and end with names and numbers.
+ */
 function isSameParagraph(lines: readonly TextLine[], index: number): boolean {
   const [before, line] = [lines[index - 1]!, lines[index]!]
   const step = stepOf(before, line)
   if (step === undefined || NEW_POINT.test(joined(line.words))) return false
   let right = Math.max(before.x1, line.x1)
   let least = step
+  const isLong = right - Math.min(before.x0, line.x0) > SHORT * line.size
+  let isText = isLong || isSmall(line.words[0]!) || isSmall(before.words.at(-1)!)
   // The lines around them tell how wide the text is and how close its lines are.
-  for (const direction of [-1, 1])
+  for (const direction of [-1, 1]) {
+    let isWithin = true
     for (let at = direction < 0 ? index - 1 : index; Math.abs(at - index) < NEAR; at += direction) {
       const [upper, lower] = direction < 0 ? [lines[at - 1], lines[at]] : [lines[at], lines[at + 1]]
       const next = upper && lower && stepOf(upper, lower)
       if (next === undefined) break
       least = Math.min(least, next)
       right = Math.max(right, upper!.x1, lower!.x1)
+      isWithin &&= next < 1.2 * step
+      isText ||= isWithin && isSmall(lower!.words[0]!)
     }
+  }
   const [first] = line.words
-  return step < 1.2 * least && before.x1 + 0.2 * line.size + first!.x1 - first!.x0 > right
+  return isText && step < 1.2 * least && before.x1 + 0.2 * line.size + first!.x1 - first!.x0 > right
 }
 
 const NEAR = 12
+/** As a part of the letters' size: some 36 letters. */
+const SHORT = 18
+
+/** Most scripts have no capital letters. */
+const isSmall = ({ text }: LineWord): boolean => /^[\p{Ll}\p{Lo}]/u.test(text)
 
 /** How far below another line one stands; nothing when they can't belong to one text. */
 function stepOf(upper: TextLine, lower: TextLine): number | undefined {

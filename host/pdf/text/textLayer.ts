@@ -99,6 +99,8 @@ const SINGLE = /^[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{Script=C
 
 /** The text that the file gives for some letters: joined ones have no name of their own, or a wrong one. */
 function withText(pieces: readonly DrawnRun[], text: string): readonly DrawnRun[] {
+  // Browsers draw a blank where a word could have been divided.
+  if (text === SOFT_HYPHEN) return pieces.map((piece) => ({ ...piece, str: "", w: 0, letters: [], names: "" }))
   const written = pieces.filter(({ letters }) => letters.length > 0)
   const [first, last] = [written[0], written.at(-1)]
   // Of longer texts nobody could tell which of their words stands on which line.

@@ -6,7 +6,7 @@ import { cx } from "./cx.ts"
  * All that the user is asked to agree to, a line for each thing. It scrolls where it is long, so that the answers below
  * it stay in sight. Texts of others have passed `inOneLine` or `inItsLines`.
  */
-export const AskedText = memo(({ text }: { text: string }) => {
+export const AskedText = memo(({ text, id }: { text: string; id?: string }) => {
   const isShort = text.length < SHORT_TEXT
   const lines = text.split("\n")
   const rest = lines.splice(SINGLE_LINES)
@@ -14,7 +14,7 @@ export const AskedText = memo(({ text }: { text: string }) => {
     rest.slice(index * BLOCK_LINES, (index + 1) * BLOCK_LINES),
   )
   return (
-    <pre className={cx("asked", text.includes("\n") && "listed")}>
+    <pre id={id} className={cx("asked", text.includes("\n") && "listed")}>
       {lines.map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
         <span key={index} className="line">
@@ -57,6 +57,8 @@ const wordsOf = (text: string) =>
 interface AnswersProps extends Pick<ButtonProps, "size"> {
   refuse: string
   agree: string
+  /** The ids of all that tells what is asked: whoever comes to an answer by its key hears it there. */
+  about?: string
   danger?: boolean
   canAgree?: boolean
   onAnswer: (agreed: boolean) => void
@@ -66,13 +68,26 @@ interface AnswersProps extends Pick<ButtonProps, "size"> {
 const FIRST_MOMENT_MS = 600
 
 /** Answers a question that came by itself. They take no press in the moment in which they appear: give each a key. */
-export function Answers({ refuse, agree, danger = false, canAgree = true, size = "md", onAnswer }: AnswersProps) {
+export function Answers({
+  refuse,
+  agree,
+  about,
+  danger = false,
+  canAgree = true,
+  size = "md",
+  onAnswer,
+}: AnswersProps) {
   const [isNew, setIsNew] = useState(true)
   useEffect(() => {
     const timer = setTimeout(setIsNew, FIRST_MOMENT_MS, false)
     return () => clearTimeout(timer)
   }, [])
-  const answer = (agreed: boolean) => ({ size, "aria-disabled": isNew, onClick: () => isNew || onAnswer(agreed) })
+  const answer = (agreed: boolean) => ({
+    size,
+    "aria-describedby": about,
+    "aria-disabled": isNew,
+    onClick: () => isNew || onAnswer(agreed),
+  })
   return (
     <div className="answers">
       <Button variant="ghost" {...answer(false)}>

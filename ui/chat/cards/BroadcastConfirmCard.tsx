@@ -1,6 +1,7 @@
 import "./broadcastConfirm.css"
 import { m } from "framer-motion"
 import { MessageSquare, SquareTerminal, TriangleAlert } from "lucide-react"
+import { useId } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { BroadcastConfirm } from "../../../common/records/workspace.ts"
 import { Answers, AskedText, PANEL_EASE } from "../../kit/index.ts"
@@ -13,6 +14,7 @@ export function BroadcastConfirmCard() {
 }
 
 function ConfirmCard({ asked: { token, title, text, targets, confirmLabel, danger } }: { asked: BroadcastConfirm }) {
+  const id = useId()
   return (
     <m.section
       className="broadcast"
@@ -25,7 +27,7 @@ function ConfirmCard({ asked: { token, title, text, targets, confirmLabel, dange
       <h3>
         <TriangleAlert className="i" /> <span>{title}</span>
       </h3>
-      <AskedText text={text} />
+      <AskedText id={id} text={text} />
       {targets.length > 0 && (
         <ul>
           {targets.map(({ id, kind, label }) => (
@@ -40,6 +42,7 @@ function ConfirmCard({ asked: { token, title, text, targets, confirmLabel, dange
         <Answers
           refuse="Cancel"
           agree={confirmLabel || `Send to ${countOf(targets.length, "panel")}`}
+          about={id}
           danger={danger}
           onAnswer={(isConfirmed) => useAppStore.getState().resolveBroadcast(token, isConfirmed)}
         />

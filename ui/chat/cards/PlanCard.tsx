@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, FileText, Pencil } from "lucide-react"
-import { useState } from "react"
+import { useId, useState } from "react"
 import { Answers } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { messageKey } from "../../state/unsaved/unsaved.ts"
@@ -14,6 +14,7 @@ const NO_FEEDBACK = { text: "" }
 export function PlanCard({ chatId, message, index, segment, enabled }: CardProps<"approval">) {
   const { form, change, discard } = useUnsaved(messageKey(chatId, message.id, index), NO_FEEDBACK)
   const feedback = form.text
+  const id = useId()
   const { token, title, planDocId, planMarkdown, decided } = segment
   if (decided || !enabled) return <SettledPlan {...segment} unsent={feedback} />
   const { resolvePlanApproval } = useAppStore.getState()
@@ -24,13 +25,14 @@ export function PlanCard({ chatId, message, index, segment, enabled }: CardProps
   return (
     <form
       className="card waits"
+      aria-label={`Plan: ${title}`}
       onSubmit={(event) => {
         event.preventDefault()
         if (feedback.trim()) requestChanges()
       }}
     >
       <h3>{title}</h3>
-      <MarkdownView text={planMarkdown} className="small" />
+      <MarkdownView id={id} text={planMarkdown} className="small" />
       <label className="option own">
         <Pencil className="i i14" />
         <input
@@ -45,6 +47,7 @@ export function PlanCard({ chatId, message, index, segment, enabled }: CardProps
         <Answers
           refuse="Request changes"
           agree="Approve"
+          about={id}
           // What is written above would reach nobody.
           canAgree={feedback.trim() === ""}
           onAnswer={(approved) => (approved ? resolvePlanApproval(token, true) : requestChanges())}

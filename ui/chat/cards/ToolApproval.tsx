@@ -1,5 +1,6 @@
 import "./cards.css"
 import { FolderOutput, TriangleAlert } from "lucide-react"
+import { useId } from "react"
 import type { ToolApproval as Approval } from "../../../common/records/tools.ts"
 import { isRiskyControl } from "../../../common/tools/riskySteps.ts"
 import { Answers, AskedText } from "../../kit/index.ts"
@@ -15,26 +16,29 @@ interface ToolApprovalProps {
 
 /** Asks whether the agent may make one call. The turn waits for the answer. */
 export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
+  const id = useId()
   if (!enabled) return <UnansweredRequest />
   const { token, command, outside } = approval
   const danger = dangerOf(name, approval)
   return (
-    <div className="card asks">
-      {command && <AskedText text={command} />}
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own
+    <div className="card asks" role="group" aria-label="Permission">
+      {command && <AskedText id={id} text={command} />}
       <footer>
         {danger && (
-          <em className="mark bad">
+          <em id={`${id}-danger`} className="mark bad">
             <TriangleAlert className="i i14" /> {danger}
           </em>
         )}
         {outside && (
-          <em className="mark">
+          <em id={`${id}-outside`} className="mark">
             <FolderOutput className="i i14" /> Outside the working folder
           </em>
         )}
         <Answers
           refuse="Deny"
           agree="Allow"
+          about={`${id}-danger ${id}-outside ${id}`}
           danger={danger !== undefined}
           onAnswer={(approved) => useAppStore.getState().resolveToolApproval(token, approved)}
         />

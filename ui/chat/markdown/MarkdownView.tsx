@@ -12,13 +12,14 @@ interface MarkdownViewProps {
   /** The text is still being written. */
   streaming?: boolean
   className?: string
+  id?: string
 }
 
 /**
  * Markdown as elements of the page: tables, formulas, coloured code, and links to Library documents. HTML in the text is
  * shown, never run. Clicks on links reach the elements around the view first.
  */
-export const MarkdownView = memo(function MarkdownView({ text, streaming = false, className }: MarkdownViewProps) {
+export const MarkdownView = memo(function MarkdownView({ text, streaming = false, className, id }: MarkdownViewProps) {
   const parsed = useRef<ParsedMarkdown>(undefined)
   const grew = useRef(false)
   const wasStreamed = useWasEver(streaming)
@@ -33,7 +34,7 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
   grew.current = streaming
   return (
     // Lines that one has watched coming are not broken anew afterwards.
-    <div ref={view} className={cx("prose", wasStreamed && "written", className)} onCopy={copySelection}>
+    <div ref={view} id={id} className={cx("prose", wasStreamed && "written", className)} onCopy={copySelection}>
       <KeptSelection within={view}>
         <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} dir="auto" />
       </KeptSelection>

@@ -1,3 +1,4 @@
+import { useId } from "react"
 import { Answers, AskedText } from "../../kit/index.ts"
 import { answerQuestion, useAutopilotQuestions } from "./autopilotQuestions.ts"
 import { CornerCard } from "./CornerCard.tsx"
@@ -5,6 +6,7 @@ import { CornerCard } from "./CornerCard.tsx"
 /** Asks the oldest question. It stays until it is answered. */
 export function AutopilotQuestionToast() {
   const [question, ...waiting] = useAutopilotQuestions((state) => state.queue)
+  const id = useId()
   return (
     <CornerCard cardKey={question?.id ?? null} kind="question">
       {question && (
@@ -13,10 +15,18 @@ export function AutopilotQuestionToast() {
             <strong>{question.task ? `"${question.task}" is asking` : "An Autopilot task is asking"}</strong>
             {waiting.length > 0 && <small> +{waiting.length} more</small>}
           </header>
-          <p className="asked">{question.question}</p>
-          {question.detail && <AskedText text={question.detail} />}
+          <p id={id} className="asked">
+            {question.question}
+          </p>
+          {question.detail && <AskedText id={`${id}-detail`} text={question.detail} />}
           <footer>
-            <Answers refuse="No" agree="Yes" size="sm" onAnswer={(yes) => answerQuestion(question.id, yes)} />
+            <Answers
+              refuse="No"
+              agree="Yes"
+              about={`${id} ${id}-detail`}
+              size="sm"
+              onAnswer={(yes) => answerQuestion(question.id, yes)}
+            />
           </footer>
         </div>
       )}

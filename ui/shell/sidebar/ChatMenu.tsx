@@ -17,7 +17,7 @@ interface ChatMenuProps {
 
 export function ChatMenu({ place, onClose, ...rest }: ChatMenuProps) {
   return (
-    <FloatingPanel staysInside place={place && inWindow(place)} onClose={onClose} role="menu" label="Chat">
+    <FloatingPanel staysInside place={place && inWindow(place)} onClose={onClose}>
       <ChatMenuContent {...rest} onClose={onClose} />
     </FloatingPanel>
   )
@@ -38,9 +38,10 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
     void act()
   }
   if (isDeleting) {
+    const question = `Delete “${chat.title}”?`
     return (
-      <div className="ask">
-        <h3>Delete “{chat.title}”?</h3>
+      <div className="ask" role="alertdialog" aria-label={question}>
+        <h3>{question}</h3>
         <p>This permanently deletes the chat and its messages. This can't be undone.</p>
         {sharedDocOf(chat, app.account) && (
           <p>
@@ -62,7 +63,7 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
   }
   const linked = (chat.linkedChatIds ?? []).map((id) => app.chats[id]).filter((other) => other !== undefined)
   return (
-    <>
+    <div role="menu" aria-label="Chat">
       <MenuItem icon={<Pencil className="i" />} onClick={choose(onRename)}>
         Rename chat
       </MenuItem>
@@ -89,6 +90,6 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
       <MenuItem danger icon={<Trash2 className="i" />} onClick={() => setIsDeleting(true)}>
         Delete chat…
       </MenuItem>
-    </>
+    </div>
   )
 }

@@ -1,5 +1,6 @@
 import { coalesced } from "./coalesced.ts"
 import { keepListening } from "./keepListening.ts"
+import { keepScrolledByKeys } from "./scrolledByKeys.ts"
 
 const REPORT_MS = 200
 const RETRY_MS = 60
@@ -19,6 +20,7 @@ const pageTop = () => window.scrollY || (document.scrollingElement ?? document.d
 export function keepPlace(): void {
   if ("__pmrPlace" in window) return
   Object.assign(window, { __pmrPlace: true })
+  keepScrolledByKeys()
   keepListening(() => {
     window.addEventListener("scroll", note, { capture: true, passive: true })
     window.addEventListener("message", hear)

@@ -81,6 +81,7 @@ interface GridTileProps {
 
 function GridTile({ tile: { id, kind }, isAlone, isDropPlace, onDropPlace }: GridTileProps) {
   const isActive = useAppStore((state) => state.ui.activeTileId === id)
+  const name = useAppStore(({ chats, terminals }) => chats[id]?.title ?? terminals[id]?.label)
   const { selectTile, swapTiles, removeTile, toggleFullscreen } = useAppStore.getState()
   const close = () => removeTile(id)
   const tile = useRef<HTMLElement>(null)
@@ -101,9 +102,9 @@ function GridTile({ tile: { id, kind }, isAlone, isDropPlace, onDropPlace }: Gri
       }
   const accepts = (event: DragEvent) => !isAlone && event.dataTransfer.types.includes(DRAGGED_TILE)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press anywhere inside chooses the tile; the keyboard reaches what is in it
     <section
       ref={tile}
+      aria-label={name}
       className={cx("tile", { active: isActive, "drop-place": isDropPlace })}
       onMouseDownCapture={() => !isActive && selectTile(id)}
       onFocusCapture={() => !isActive && selectTile(id)}

@@ -10,7 +10,7 @@ export const FolderButton = memo(function FolderButton({ chatId }: { chatId: str
   const folder = useAppStore((state) => workingFolder(state, chatId))
   return (
     <PickerButton
-      title={folder || "Working folder"}
+      title={folder ? `Working folder: ${folder}` : "Working folder"}
       menuWidth={320}
       menu={(close) => <FolderMenu chatId={chatId} folder={folder} onClose={close} />}
     >

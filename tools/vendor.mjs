@@ -68,6 +68,12 @@ const readerChanges = [
   ],
   // Where letters are narrowed, it finds each word of a slanting line on another height.
   ["(matrix[2] * x + matrix[3] * y) / scale", "(matrix[2] * x + matrix[3] * y) / Math.hypot(matrix[2], matrix[3])"],
+  // LibreOffice ticks boxes by another name than the one that their drawing has.
+  [
+    'if (!exportValues.includes(this.data.fieldValue)) {\n      this.data.fieldValue = "Off";',
+    `if (!exportValues.includes(this.data.fieldValue)) {
+      this.data.fieldValue = (asValue ?? "Off") === "Off" ? "Off" : exportValues[1];`,
+  ],
   ["textContentItem.fontName = loadedName;", "$& textContentItem.isUnseen = textState.textRenderingMode === 3;"],
   ["case OPS.setTextRise:", "case OPS.setTextRenderingMode: textState.textRenderingMode = args[0]; break; $&"],
 ]

@@ -1,7 +1,7 @@
 import { openSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { PDFDocument, PDFString } from "@cantoo/pdf-lib"
+import { PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib"
 import { assert, expect, test } from "vitest"
 import { parsePages } from "./pageRange.ts"
 import { readPages } from "./pages.ts"
@@ -52,6 +52,8 @@ test("a filled form is read with its answers, and a page with its comments and m
   const box = form.createCheckBox("d")
   box.addToPage(page, { x: 80, y: 116, width: 12, height: 12 })
   box.check()
+  // LibreOffice names the tick otherwise than its drawing.
+  box.acroField.getWidgets()[0]!.setAppearanceState(PDFName.of("On"))
   const comment = {
     Type: "Annot",
     Subtype: "Text",

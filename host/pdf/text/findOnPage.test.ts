@@ -42,6 +42,7 @@ test.each<[wording: string, lines: [text: string, x0: number, x1: number][][]]>(
       ],
     ],
   ],
+  ["| the |  | office |", [[["the o\ufb03ce", 100, 180]]]],
   ["the office", [[["the o\ufb03ce", 100, 180]]]],
   ["aa", [[["aa", 0, 20]], [["aa", 20, 40]]]],
   ["a is", [[["ais", 30, 70]]]],

@@ -9,8 +9,8 @@ export interface FoldedText {
 
 /**
  * Letter case, the width of white space, joined letters such as "ﬁ", the shapes of quotation marks and dashes, accents
- * written apart and signs that nobody sees make no difference. White space is dropped at the start, and within a script
- * that has none.
+ * written apart, signs that nobody sees and marks between columns make no difference. White space is dropped at the
+ * start, and within a script that has none.
  */
 export function foldText(text: string): FoldedText {
   const normMap: number[] = []
@@ -21,7 +21,7 @@ export function foldText(text: string): FoldedText {
     const end = endOfLetter(text, at)
     const character = text.slice(start, end)
     at = end
-    const isSpace = /\s/.test(character)
+    const isSpace = /\s/.test(character) || (character === "|" && isApart(text, start))
     if (isSpace && (isAfterSpace || isWithinWord(text, start))) {
       isAfterSpace = true
       continue
@@ -34,6 +34,9 @@ export function foldText(text: string): FoldedText {
   }
   return { text: pieces.join(""), normMap }
 }
+
+/** Where tables have empty cells, their columns are read with such marks between them. */
+const isApart = (text: string, mark: number): boolean => /^\s*$/.test((text[mark - 1] ?? "") + (text[mark + 1] ?? ""))
 
 /** Scripts without blanks between words, which go on in the next line anywhere. */
 export const UNSPACED =

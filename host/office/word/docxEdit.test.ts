@@ -65,14 +65,16 @@ test.each<[string, edits: DocxEditOp[], rows: string[], notes: string[]]>([
     [],
   ],
   [
-    "two of them are read as they are given, and the answer says how a row is made",
+    "several of them are read as they are given, and the answer says how a row is made",
     [
+      { paragraph: 3, find: "9", replace: "7" },
       { paragraph: 3, insert_after: "net" },
       { paragraph: 3, insert_after: "a year" },
+      { paragraph: 3, insert_after: "in all" },
     ],
     [
       cells(run("Team", BOLD), run("Cost", BOLD)),
-      cells(run("IT"), `${run("9")}</w:p><w:p>${kept("net")}</w:p><w:p>${kept("a year")}`),
+      cells(run("IT"), ["7", "net", "a year", "in all"].map((text) => kept(text)).join("</w:p><w:p>")),
     ],
     [
       "several texts stand as paragraphs in one cell of a table row. For a new row, insert one text with a tab between its cells",

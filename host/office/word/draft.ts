@@ -71,8 +71,14 @@ export function changed(
   const splices = [paragraph, ...copies].flatMap((one) => plan(xml, one, unitsAt(one, units)))
   if (splices.length === 0) return draft
   const text = applySplices(xml, splices, start, end)
-  const { paragraphs: read, units: found } = parsePart(text)
-  return draft.with(stretch, { xml: text, start: 0, end: text.length, paragraphs: read, units: found })
+  const read = parsePart(text)
+  const added = read.paragraphs.length - paragraphs.length
+  // Read alone, the stretch doesn't tell in which table cells it stands. A new paragraph is in that of the edited one.
+  const placed = read.paragraphs.map((one, index) => {
+    const { cell, isCovered } = paragraphs[index < nested ? index : Math.max(nested, index - added)]!
+    return { ...one, cell, isCovered }
+  })
+  return draft.with(stretch, { xml: text, start: 0, end: text.length, paragraphs: placed, units: read.units })
 }
 
 const unitsAt = ({ start, end }: Paragraph, units: readonly Unit[]): readonly Unit[] =>

@@ -315,6 +315,12 @@ test("a page gets no further than it may", async () => {
 test("reads and scrolls all of a page with several stories", async () => {
   await open("/story")
   assert.equal((await ask("read", "chat")).content, "The story\nA comment")
+  const [first, second] = await act([
+    { type: "scroll", amount: 100 },
+    { type: "scroll", to: "bottom" },
+  ])
+  assert.equal(first?.scrollY, 100)
+  assert.isAbove(Number(second?.scrollY), 2000)
   await open("/news")
   assert.equal((await ask("read", "chat")).content, "First story\nSecond story")
   const [down, end, further] = await act([

@@ -137,7 +137,9 @@ const NEWS = `<!doctype html><title>News</title>${STYLE}
 <style>html, body { height: 100%; margin: 0; overflow: hidden } #all { height: 100%; overflow-y: auto } article { height: 900px }</style>
 <div id="all"><article>First story</article><article>Second story</article></div>`
 
-const STORY = `<title>Story</title><nav>Home</nav><article>The story <article>A comment</article></article>`
+/** With a long box of code in its middle. */
+const STORY = `<!doctype html><title>Story</title><nav>Home</nav><article>The story <article>A comment</article></article>
+<pre style="height: 90vh; overflow: auto; margin-bottom: 3000px">${"code\n".repeat(400)}</pre>`
 
 /** Ways to make the browser start another program of the user's. */
 const DOORS = `<!doctype html><title>Doors</title>${STYLE}

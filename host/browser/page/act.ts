@@ -206,11 +206,10 @@ export function scrollScript(selector: string | undefined, direction: string, am
   const around = [...boxesAround(named[0] ?? elementAt(innerWidth / 2, innerHeight / 2)), page]
   // The end of a list that was named is the end: what is around it stays. The browser may scroll the page for its body.
   const list = selector ? around.find((box) => box !== page && box !== document.body) : undefined
-  const boxes = [...named, ...(list ? [list] : around)]
-  const isMoved = (box: Element) => scroll(box, direction, amount)
-  // The end of the page is meant, not that of a text box in its middle.
-  const moved = /^(top|bottom)$/.test(direction) ? boxes.filter(isMoved).at(-1) : boxes.find(isMoved)
-  const box = moved ?? boxes.at(-1)!
+  // The page is meant, and what lies in its middle only where the page itself stays.
+  const boxes = selector ? [...named, ...(list ? [list] : around)] : [...(isFixed(page) ? [] : [page]), ...around]
+  const moved = boxes.find((box) => scroll(box, direction, amount))
+  const box = moved ?? list ?? page
   const place =
     box === page
       ? { scrollY: Math.round(scrollY), pageHeight: box.scrollHeight, viewport: innerHeight }
@@ -219,6 +218,10 @@ export function scrollScript(selector: string | undefined, direction: string, am
   const other = selector ? "" : " If another part of the page was meant, name it with `selector`."
   return { ok: true, ...place, note: `Nothing moved: there is nothing more to scroll to in this direction.${other}` }
 }
+
+/** A script could move it all the same, and with it what an application has put into its places. */
+const isFixed = (page: Element) =>
+  [page, document.body].some((part) => part && /hidden|clip/.test(getComputedStyle(part).overflowY))
 
 function namedElement(selector: string): Element {
   const matches = selectAll(selector)

@@ -114,12 +114,14 @@ test("texts for marked cells of a letter that nobody has clicked into land there
   }, 20_000)
 })
 
-test("a list that takes no typing into its cells is not said to hold the value", async (context) => {
+test("a list that takes no typing into its cells is not said to hold the value, and opens no row by it", async (context) => {
   needs(context, ["zenity"])
-  const { act, display, read } = await openDesktop(context)
+  const { act, display, done, read } = await openDesktop(context)
   display.start("zenity", "--list", "--title=Stock", "--column=Item", "--column=Left", "Roses", "7")
   await display.window("Stock")
   await read("Stock")
+  // Enter would choose the row, and close the list.
+  await done([{ type: "type", name: "Roses", text: "Ro" }], { window: "Stock", allow_mouse: true })
   const [refused] = await act([{ type: "set_value", name: "7", text: "9" }], { window: "Stock", allow_mouse: true })
   assert.include(refused?.error, 'holds "7"')
 })

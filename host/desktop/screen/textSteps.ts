@@ -46,8 +46,10 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
 
   await enterField(batch, step, target)
   const text = await filledInAtCaret(batch, written, window)
-  const cell = await cellAtCaret(batch, target, replaces)
-  if (cell && (text || replaces)) return fillCell(batch, target.window, cell, text, step.submit === true)
+  // In other lists the keys alone may be meant, as to find a file.
+  const isValue = replaces || (text !== "" && CALC.test(window.title))
+  const cell = isValue ? await cellAtCaret(batch, target, replaces) : undefined
+  if (cell) return fillCell(batch, target.window, cell, text, step.submit === true)
   if (replaces) {
     // To select all where the focus has stayed could mean a whole letter.
     if (control?.type === CELL) await awaitFocus(batch, control, () => driver.holdsFocus(control.handle))
@@ -81,11 +83,12 @@ async function fillCell(batch: Batch, window: ScreenWindow, cell: Control, text:
   // Of what was typed there before, and is not entered yet.
   if (CALC.test(window.title)) await driver.press(window.hwnd, ["Escape"], 1)
   await type(batch, { window, control: cell }, text || NOTHING, false)
-  await driver.press(window.hwnd, ["Return"], 1)
-  const { value: before = "" } = cell
+  // A list that looks for what is typed would open what it has found.
+  if (CALC.test(window.title) || (await driver.holdsFocus(cell.handle))) await driver.press(window.hwnd, ["Return"], 1)
+  const before = textOf(cell)
   let value = before
   for (const end = Date.now() + ENTERED_MS; value === before && Date.now() < end; await batch.pause(50)) {
-    value = (await desktop.control(cell.handle)).value ?? ""
+    value = textOf(await desktop.control(cell.handle))
   }
   const dialog = (await desktop.windows()).find(({ blocks }) => blocks === window.hwnd)
   if (dialog) throw new Error(`"${dialog.title}" has opened, and "${cell.name}" holds "${value}"`)
@@ -93,9 +96,12 @@ async function fillCell(batch: Batch, window: ScreenWindow, cell: Control, text:
   const isUnchanged = value === before && value !== text && Number(value) !== Number(text) && !CALC.test(window.title)
   const isMissing = !text.startsWith("=") && Boolean(value) !== /^[^\t\r\n]/.test(text)
   if (isUnchanged || isMissing) throw new Error(`"${cell.name}" did not take it, and holds "${value}"`)
-  if (!goesOn) await driver.use(cell.handle, "focus")
+  if (!goesOn) await takesFocus(batch, cell)
   return { target: cell.name, value }
 }
+
+/** Some cells have only a name. */
+const textOf = ({ name, value }: Control) => value ?? name
 
 /** Some programs pass over emoji that come as keys. */
 async function type(batch: Batch, target: Target, text: string, mayPaste: boolean): Promise<void> {

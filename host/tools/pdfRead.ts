@@ -27,11 +27,15 @@ export async function readScannedPage(
       if (!found.text || best.confidence >= SURE) break
     }
     if (!best.text) return "[No text found.]"
-    return best.confidence >= SURE ? best.text : `[Hard to read, so much of this may be wrong.]\n${best.text}`
+    return best.confidence >= SURE ? best.text : `${HARD_TO_READ}\n${best.text}`
   } catch (error) {
     return `[${messageOf(error)}]`
   }
 }
+
+const HARD_TO_READ =
+  "[Hard to read, so much of this may be wrong. Only Latin letters are known: for another script, look at the picture of the page, which convert_document saves.]"
+const KNOWN_LETTERS = "[OCR only knows the letters of English and French. Others come out as similar ones.]"
 
 export type PdfCalls = Pick<PdfThread, "call">
 
@@ -61,6 +65,7 @@ export function readPdfWith(thread: PdfCalls): HostTool {
         else shown.push(`${title}\n(read by OCR)\n${await readScannedPage(thread, file, page, reader)}`)
         if (comments.length > 0) shown.push(comments.join("\n"))
       }
+      if (ocr && scanned > 0) shown.push(KNOWN_LETTERS)
       if (!wanted) await noteRead(context, path, file, version)
       return shown.join("\n\n")
     },

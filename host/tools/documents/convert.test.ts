@@ -80,7 +80,8 @@ test("scanned pages of a PDF are read by OCR", async () => {
   const readPdf = readPdfWith(pdf)
   assert.equal(
     await run(readPdf, { path: "letter.pdf" }),
-    "--- Page 1 of 2 ---\nInvoice 4711\n\n--- Page 2 of 2 ---\n(read by OCR)\nInvoice 4711",
+    "--- Page 1 of 2 ---\nInvoice 4711\n\n--- Page 2 of 2 ---\n(read by OCR)\nInvoice 4711\n\n" +
+      "[OCR only knows the letters of English and French. Others come out as similar ones.]",
   )
   assert.equal(
     await run(readPdf, { path: "letter.pdf", pages: "2-", ocr: false }),

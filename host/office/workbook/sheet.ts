@@ -4,6 +4,7 @@ import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
 import { dateSerial } from "./dateSerial.ts"
 import { formulaText, givesNumber, isFormula } from "./formula.ts"
 import { OFFICE_RELATIONSHIPS, part } from "./part.ts"
+import { shownLength } from "./shownLength.ts"
 import { BODY_STYLE, DATE_ONLY_FMT, HEADER_STYLE } from "./styles.ts"
 
 export interface SheetSpec {
@@ -90,7 +91,7 @@ export function sheetXml(sheet: SheetSpec, styleFor: ReadonlyMap<string, number>
     '<pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/><selection pane="bottomLeft" activeCell="A2" sqref="A2"/>'
   const texts = rows.flat().filter((value) => typeof value === "string" && !isFormula(value))
   const side = isMostlyRightToLeft(texts.join(" ")) ? ' rightToLeft="1"' : ""
-  const widths = columnWidths(rows, columns, width).map(
+  const widths = columnWidths(rows, columns, width, hasHeader).map(
     (size, column) => `<col min="${column + 1}" max="${column + 1}" width="${size.toFixed(2)}" customWidth="1"/>`,
   )
   const hasFilter = hasHeader && sheet.autofilter !== false && rows.length > 1
@@ -114,14 +115,27 @@ export const rowsOf = ({ rows }: SheetSpec): readonly (readonly unknown[])[] =>
 /** As much as "999,999.99 €". */
 const AMOUNT_WIDTH = 12
 
-const widthOf = (value: unknown): number =>
-  typeof value === "string" && givesNumber(value) ? AMOUNT_WIDTH : cellText(value).length
+function widthOf(value: unknown, format: string | undefined): number {
+  if (typeof value === "string" && givesNumber(value)) return AMOUNT_WIDTH
+  const date = dateCellOf(value)
+  const number = date ? dateSerial(date.date) : value
+  const shownAs = date?.format ?? format
+  return typeof number === "number" && shownAs ? shownLength(number, shownAs) : cellText(value).length
+}
 
 /** Wide enough for the longest text, within bounds, so that no label is cut. */
-function columnWidths(rows: readonly (readonly unknown[])[], columns: readonly ColumnSpec[], count: number): number[] {
+function columnWidths(
+  rows: readonly (readonly unknown[])[],
+  columns: readonly ColumnSpec[],
+  count: number,
+  hasHeader: boolean,
+): number[] {
   const longest = new Array<number>(count).fill(0)
-  for (const row of rows)
-    for (const [column, value] of row.entries()) longest[column] = Math.max(longest[column]!, widthOf(value))
+  for (const [index, row] of rows.entries())
+    for (const [column, value] of row.entries()) {
+      const format = hasHeader && index === 0 ? undefined : columns[column]?.format
+      longest[column] = Math.max(longest[column]!, widthOf(value, format))
+    }
   return longest.map((length, column) => {
     const given = columns[column]?.width
     return typeof given === "number" && given > 0 ? given : Math.min(60, Math.max(8, length + 2))

@@ -53,6 +53,16 @@ test.each([
   assert.include(sheetOf({ rows: [["Sum"], [formula]] }), `width="${width.toFixed(2)}"`)
 })
 
+test.each([
+  ["#,##0.00 €", 12400, 13],
+  ["#,##0.00;[Red](#,##0.00) [$CHF-807]", -1_250_000, 20],
+  ["0.0%", 0.195123456789, 8],
+  ["General", 1250.123456, 13],
+  ["", { date: "2026-09-30", format: "d mmmm yyyy" }, 20],
+])("a column has room for what is shown of a number: %s", (format, value, width) => {
+  assert.include(sheetOf({ rows: [[2027], [value]], columns: [{ format }] }), `width="${width.toFixed(2)}"`)
+})
+
 test("a sheet has a header that stays in view, filters, and columns as wide as their texts", () => {
   const xml = sheetOf({
     rows: [

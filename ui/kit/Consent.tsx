@@ -47,11 +47,14 @@ function Line({ text, isShort }: { text: string; isShort: boolean }) {
   )
 }
 
+/** No line tears them, and a screen reader says an element of its own by itself. */
+const PLAIN_WORD = /^[“"'(]?[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\d]*[”"').,;:!?]*$/u
+
 /** Lines break between words alone: a flag that is torn at its hyphens reads like another command. */
 const wordsOf = (text: string) =>
   text.split(/(\s+)/).map((part, index) =>
     // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
-    index % 2 ? <Fragment key={index}>{part}</Fragment> : <span key={index}>{part}</span>,
+    index % 2 || PLAIN_WORD.test(part) ? <Fragment key={index}>{part}</Fragment> : <span key={index}>{part}</span>,
   )
 
 interface AnswersProps extends Pick<ButtonProps, "size"> {

@@ -10,11 +10,13 @@ interface EmptyStateProps {
   children?: ReactNode
   /** At most one button. */
   action?: ReactNode
+  /** What the user searches for is nowhere: who does not see it hears it. */
+  isResult?: boolean
 }
 
-export function EmptyState({ icon, title, children, action }: EmptyStateProps) {
+export function EmptyState({ icon, title, children, action, isResult }: EmptyStateProps) {
   return (
-    <div className="state">
+    <div className="state" role={isResult ? "status" : undefined}>
       <i className="tile-icon">{icon}</i>
       <h3>{title}</h3>
       {children && <p>{children}</p>}

@@ -4,7 +4,16 @@ import { AnimatePresence } from "framer-motion"
 import { FileUp, LibraryBig, RotateCw } from "lucide-react"
 import { Activity, useCallback, useEffect, useRef, useState } from "react"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
-import { Button, cx, SearchField, SegmentedControl, Spinner, useBusy, wholeTextWhenCut } from "../kit/index.ts"
+import {
+  Button,
+  cx,
+  SearchField,
+  SegmentedControl,
+  Spinner,
+  useBusy,
+  useWasEver,
+  wholeTextWhenCut,
+} from "../kit/index.ts"
 import { views } from "../shell/views.ts"
 import { useAppStore } from "../state/store.ts"
 import { CloudDocsTab } from "./cloud/CloudDocsTab.tsx"
@@ -33,6 +42,7 @@ export function LibraryView() {
   const [pictureRound, setPictureRound] = useState(0)
   const [isReloading, reload] = useBusy(() => loadLibrary().then(() => setPictureRound((round) => round + 1)))
   const [isImporting, importDocuments] = useBusy(importLibraryDocs)
+  const hasImported = useWasEver(isImporting)
   const showCloud = useCallback(() => setTab("cloud"), [])
   const [uploadingId, upload] = useUpload({ onShare: setShared, onUploaded: showCloud })
   const { ShareDocDialog } = views
@@ -50,7 +60,7 @@ export function LibraryView() {
         <LibraryBig className="i" />
         <div>
           <h1>Library</h1>
-          <p className="cut" onMouseEnter={wholeTextWhenCut}>
+          <p className="cut" role={hasImported ? "status" : undefined} onMouseEnter={wholeTextWhenCut}>
             {tab === "local"
               ? `${count} on this device · documents persist across sessions`
               : "Cloud copies you can share with named teammates, and what they’ve shared with you"}

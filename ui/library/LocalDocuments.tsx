@@ -55,6 +55,7 @@ export function LocalDocuments({ search, onSearch, onOpen, onImport, pictureRoun
   if (visibleLibraryDocs.length === 0) {
     return (
       <EmptyState
+        isResult
         icon={<SearchX className="i" />}
         title={`No documents match “${wanted}”`}
         action={

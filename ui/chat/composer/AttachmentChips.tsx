@@ -1,5 +1,6 @@
 import { Folder, X } from "lucide-react"
 import { memo, type ReactNode } from "react"
+import { countOf } from "../../../common/countOf.ts"
 import type { Mention } from "../../../common/records/chat.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { AppIcon } from "../../kit/icons/AppIcon.tsx"
@@ -46,6 +47,16 @@ export const AttachmentChips = memo(function AttachmentChips({ chatId }: { chatI
     </ul>
   )
 })
+
+/** Tells those who do not see the chips. */
+export function SpokenAttachments({ chatId }: { chatId: string }) {
+  const { length } = useUnsentParts(chatId).attachments
+  return (
+    <p className="unseen" role="status">
+      {length > 0 && `${countOf(length, "file")} attached`}
+    </p>
+  )
+}
 
 function AttachmentIcon({ attachment: { preparing, dataUrl, name } }: { attachment: UnsentAttachment }) {
   if (preparing) return <Spinner />

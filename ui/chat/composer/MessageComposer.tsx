@@ -7,7 +7,7 @@ import { useSoftKeyboard } from "../../kit/softKeyboard.ts"
 import { MissingModelNotice } from "../../settings/providers/AddModelKey.tsx"
 import { useAppStore } from "../../state/store.ts"
 import { isDictationAvailable } from "../dictation/useDictation.ts"
-import { AttachmentChips } from "./AttachmentChips.tsx"
+import { AttachmentChips, SpokenAttachments } from "./AttachmentChips.tsx"
 import { ComposerControls } from "./ComposerControls.tsx"
 import { ContextChips } from "./ContextChips.tsx"
 import { ContextDetails } from "./ContextDetails.tsx"
@@ -73,6 +73,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
           sendAndGoOn()
         }}
       >
+        <SpokenAttachments chatId={chatId} />
         <AttachmentChips chatId={chatId} />
         <MessageBox
           chatId={chatId}

@@ -118,7 +118,8 @@ const ListItem = memo(
 function MarkdownTable({ table, live }: { table: Tokens.Table; live: boolean }) {
   return (
     // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it
-    <div className="sideways" tabIndex={0}>
+    // biome-ignore lint/a11y/useSemanticElements: it is no part of a form
+    <div className="sideways" role="group" aria-label="Table" tabIndex={0}>
       <table dir="auto">
         <thead>
           <TableRow cells={table.header} live={live && table.rows.length < 2} grows={live} />

@@ -1,5 +1,6 @@
 import { useRef } from "react"
 import type { Chat, MessageSegment } from "../../../common/records/chat.ts"
+import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { useAppStore } from "../../state/store.ts"
 import { userStoppedChats } from "../../state/turns.ts"
 import { awaitsPermission } from "../../state/waitingSteps.ts"
@@ -7,9 +8,10 @@ import { awaitsPermission } from "../../state/waitingSteps.ts"
 /** Tells those who do not see the transcript how far the answer is. */
 export function SpokenStatus({ chatId }: { chatId: string }) {
   const isStreaming = useAppStore((state) => state.streaming[chatId] === true)
-  const status = useAppStore(({ chats, streaming }) => {
+  const status = useAppStore(({ chats, streaming, ui: { pendingConfirm } }) => {
     if (streaming[chatId] !== true) return spokenEnd(chats[chatId], userStoppedChats.has(chatId))
-    return awaitsPermission(chats[chatId]) ? "Waiting for your permission" : "Working"
+    const isAsking = pendingConfirm && (pendingConfirm.chatId ?? ASSISTANT_CHAT_ID) === chatId
+    return isAsking || awaitsPermission(chats[chatId]) ? "Waiting for your permission" : "Working"
   })
   const hasWorked = useRef(false)
   hasWorked.current ||= isStreaming

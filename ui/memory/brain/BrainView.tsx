@@ -291,7 +291,7 @@ function NoEntries({ isFiltered }: { isFiltered: boolean }) {
   const icon = <BookMarked className="i" />
   if (isFiltered) {
     return (
-      <EmptyState icon={icon} title="Nothing matches">
+      <EmptyState isResult icon={icon} title="Nothing matches">
         Try a different search or filter.
       </EmptyState>
     )

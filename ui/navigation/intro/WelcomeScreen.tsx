@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react"
 import { BrandLogo } from "../../kit/brand/Brand.tsx"
 import { Button, cx, Notice } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
+import { WELCOME_MESSAGE } from "./conciergePrompt.ts"
 import { useWelcomeConversation } from "./useWelcomeConversation.ts"
 import { WelcomeInput } from "./WelcomeInput.tsx"
 import { WelcomeSignInStage } from "./WelcomeSignInStage.tsx"
@@ -78,12 +79,13 @@ const statusTexts = { preparing: "Preparing your tour…", leaving: "Opening Pel
 
 function WelcomeChat({ conversation, onLeave }: WelcomeChatProps) {
   const { reply, answer, step, isBusy, status, error, send, retry } = conversation
+  const isGreeting = !answer && reply !== WELCOME_MESSAGE
   return (
     <section className="welcome-chat">
       <WelcomeSteps step={step} />
       <div className="welcome-talk">
         {answer && <p className="welcome-answer">{answer}</p>}
-        <WelcomeReplyView text={reply} isBusy={isBusy} />
+        <WelcomeReplyView text={reply} isBusy={isBusy} isGreeting={isGreeting} />
         {status && <p className="welcome-status">{statusTexts[status]}</p>}
         {error && (
           <Notice
@@ -108,18 +110,24 @@ function WelcomeChat({ conversation, onLeave }: WelcomeChatProps) {
   )
 }
 
-function WelcomeReplyView({ text, isBusy }: { text: string; isBusy: boolean }) {
+function WelcomeReplyView({ text, isBusy, isGreeting }: { text: string; isBusy: boolean; isGreeting: boolean }) {
   return (
-    <article className="welcome-reply" aria-live="polite" aria-busy={isBusy}>
-      <header>
-        <BrandLogo size={20} /> Pelmora
-      </header>
-      <p>
-        {text}
-        {isBusy && text && <i className="caret" />}
+    <>
+      {/* A screen reader begins anew with each word that comes, so it gets the text when it is whole. */}
+      <p className="unseen" role="status">
+        {!isBusy && !isGreeting && text}
       </p>
-      {isBusy && !text && <TypingDots />}
-    </article>
+      <article className="welcome-reply" aria-hidden="true">
+        <header>
+          <BrandLogo size={20} /> Pelmora
+        </header>
+        <p>
+          {text}
+          {isBusy && text && <i className="caret" />}
+        </p>
+        {isBusy && !text && <TypingDots />}
+      </article>
+    </>
   )
 }
 

@@ -77,7 +77,7 @@ function Palette({ onClose }: { onClose: () => void }) {
         />
         <KeyChip>Esc</KeyChip>
       </label>
-      {shown.length === 0 && <p>No matches for “{query}”.</p>}
+      {shown.length === 0 && <p role="status">No matches for “{query}”.</p>}
       <div id="palette-commands" role="listbox" aria-label="Commands">
         {shown.map((command, index) => (
           <CommandRow

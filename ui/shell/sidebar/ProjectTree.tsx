@@ -44,7 +44,13 @@ export const ProjectTree = memo(function ProjectTree({ filter }: { filter: strin
   return (
     <>
       {!last &&
-        (comingChatIds.length > 0 ? <LoadingState /> : <p className="tree-empty">Nothing matches “{shownFilter}”.</p>)}
+        (comingChatIds.length > 0 ? (
+          <LoadingState />
+        ) : (
+          <p className="tree-empty" role="status">
+            Nothing matches “{shownFilter}”.
+          </p>
+        ))}
       <div
         ref={scroller}
         className="tree"

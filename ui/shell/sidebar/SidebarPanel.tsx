@@ -1,6 +1,6 @@
 import { FolderPlus, FolderTree, LayoutGrid, Link, SquarePen, SquareTerminal } from "lucide-react"
 import { useRef, useState } from "react"
-import { Button, cx, EmptyState, SearchField } from "../../kit/index.ts"
+import { Button, cx, EmptyState, SearchField, useWasEver } from "../../kit/index.ts"
 import { useViewport } from "../../kit/viewport.ts"
 import { useAppStore } from "../../state/store.ts"
 import { createNewProject } from "./createNewProject.ts"
@@ -79,15 +79,22 @@ export function SidebarPanel({ onShowArchive }: { onShowArchive: () => void }) {
 
 function MultiViewSwitch() {
   const isOn = useAppStore((state) => state.ui.multiView)
+  const wasOn = useWasEver(isOn)
   return (
-    <button
-      type="button"
-      role="switch"
-      aria-checked={isOn}
-      className="side-row"
-      onClick={() => useAppStore.getState().toggleMultiView()}
-    >
-      <LayoutGrid className="i" /> Multi-view <i className={cx("switch small", { on: isOn })} />
-    </button>
+    <>
+      <button
+        type="button"
+        role="switch"
+        aria-checked={isOn}
+        className="side-row"
+        onClick={() => useAppStore.getState().toggleMultiView()}
+      >
+        <LayoutGrid className="i" /> Multi-view <i className={cx("switch small", { on: isOn })} />
+      </button>
+      {/* The press leads on to the message box, where nobody hears of the switch any more. */}
+      <p className="unseen" role="status">
+        {wasOn && (isOn ? "Multi-view is on" : "Multi-view is off")}
+      </p>
+    </>
   )
 }

@@ -1,0 +1,82 @@
+import { afterAll, assert, beforeAll, test } from "vitest"
+import type { LibraryEntry } from "../../common/records/library.ts"
+import { type App, startApp, store } from "../app.ts"
+import { TestChat } from "../engine/chat.ts"
+
+let app: App
+
+beforeAll(async () => {
+  app = await startApp()
+})
+afterAll(() => app.close())
+
+/** What a screen reader is told of the element with this role and name. */
+async function told(role: string, name: string): Promise<string | undefined> {
+  const { nodes } = await app.devtools("Accessibility.getFullAXTree")
+  const node = nodes.find((one) => !one.ignored && one.role?.value === role && one.name?.value === name)
+  return node && (node.description?.value ?? "")
+}
+
+test("the first greeting is said once, when it is whole", async () => {
+  await app.page(`
+    window.said = []
+    const note = () => document.querySelectorAll("[role=status], [aria-live]").forEach(({ textContent: text }) => {
+      if (text && said.at(-1) !== text) said.push(text)
+    })
+    new MutationObserver(note).observe(document.body, { childList: true, characterData: true, subtree: true })`)
+  await app.click("Let’s begin")
+  await app.waitUntil("said.length")
+  const [greeting, ...more] = await app.page<string[]>("said")
+  assert.match(greeting!, /^Hi\b.*favorite color\?/s)
+  assert.deepEqual(more, [])
+  await app.signUp()
+})
+
+test("each answer to a card says what it allows", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "run_shell", args: { command: "rm -r old" } }] },
+    { steps: [{ call: "plan", args: { title: "Tidy up", plan_markdown: "Sweep the **floor**" } }] },
+    { steps: [{ text: "Done." }] },
+  ])
+  await chat.send("Tidy up")
+  await app.waitFor("Allow")
+  assert.equal(await told("group", "Permission"), "")
+  for (const answer of ["Allow", "Deny"]) assert.equal(await told("button", answer), "Deletes data rm -r old")
+  await app.click("Deny")
+  await app.waitFor("Approve")
+  assert.equal(await told("form", "Plan: Tidy up"), "")
+  assert.equal(await told("button", "Approve"), "Sweep the floor")
+  await app.click("Approve")
+  await app.waitFor("Done.")
+})
+
+test("a chat's menu gives way to a question", async () => {
+  await app.page(`${store}.renameChat(${store}.activeChatId, "Holiday plan")`)
+  await app.click("[data-chat-id]", { button: "right" })
+  await app.waitFor("Delete chat…")
+  assert.isDefined(await told("menu", "Chat"))
+  await app.click("Delete chat…")
+  await app.waitFor("This permanently deletes")
+  assert.isDefined(await told("alertdialog", "Delete “Holiday plan”?"))
+  assert.isUndefined(await told("menu", "Chat"))
+  await app.press("Escape")
+})
+
+test("of several tiles each is called like its chat", async () => {
+  await app.page(`${store}.toggleMultiView()`)
+  await app.waitFor(".tiles")
+  assert.isDefined(await told("region", "Holiday plan"))
+  await app.page(`${store}.toggleMultiView()`)
+})
+
+test("Tab leads into a long document without links, where keys scroll it", async () => {
+  const text = Array.from({ length: 200 }, (_, line) => `Line ${line}`).join("\n\n")
+  const { id } = await app.bridge<LibraryEntry>("library.save", { title: "Long", kind: "markdown" }, text)
+  await app.page(`${store}.loadLibrary()`)
+  await app.page(`${store}.openLibraryDoc(${JSON.stringify(id)})`)
+  await app.waitFor(".doc-frame iframe")
+  await app.click("Edit with AI")
+  const isInside = () => app.page<boolean>(`document.activeElement.tagName === "IFRAME"`)
+  for (let stops = 0; stops < 40 && !(await isInside()); stops++) await app.press("Tab")
+  assert.isTrue(await isInside())
+})

@@ -204,6 +204,11 @@ const paragraphs: [string, string[], string][] = [
     "The whole committee now considers the plan that the committee of May had already considered. Nobody considers it.",
   ],
   [
+    "a hyphen before a number stays",
+    ["They wrote down how the COVID-", "19 rules had changed since May."],
+    "They wrote down how the COVID-19 rules had changed since May.",
+  ],
+  [
     "the hyphen with which browsers divide words isn't theirs",
     ["They speak of responsi\u2010", "bilities, and of on-site"],
     "They speak of responsibilities, and of on-site",

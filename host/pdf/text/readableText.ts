@@ -42,7 +42,7 @@ const DIVIDED = /(\p{L}+)([-\u00ad\u2010])\u2028(?=(\p{L}*))/gu
  */
 export function withWholeWords(pages: readonly string[]): string[] {
   const words = new Set(pages.flatMap(wordsIn))
-  const isKnown = (beginning: string, end: string) => words.has((beginning + end).toLowerCase())
+  const isKnown = (beginning: string, end: string) => !!end && words.has((beginning + end).toLowerCase())
   const divided = pages.flatMap((page) => [...page.matchAll(DIVIDED)]).filter(([, , , end]) => /^\p{Ll}/u.test(end!))
   const known = new Set(divided.filter(([, beginning, , end]) => isKnown(beginning!, end!)).map(([word]) => word))
   // In browsers and offices, hardly any hyphen at the end of a line divides a word; elsewhere most of them do.

@@ -205,8 +205,8 @@ const paragraphs: [string, string[], string][] = [
   ],
   [
     "a hyphen before a number stays",
-    ["They wrote down how the COVID-", "19 rules had changed since May."],
-    "They wrote down how the COVID-19 rules had changed since May.",
+    ["They wrote down in detail how the COVID-", "19 rules had changed since last May."],
+    "They wrote down in detail how the COVID-19 rules had changed since last May.",
   ],
   [
     "the hyphen with which browsers divide words isn't theirs",

@@ -45,6 +45,12 @@ def label_of(item):
     return label.get_name() if label else ""
 
 
+def label_around(item):
+    """Of the drop-down list that a field belongs to."""
+    holder = item.get_parent()
+    return label_of(holder) if holder and holder.get_role_name() == "combo box" else ""
+
+
 def text_of(item, most=None):
     count = Atspi.Text.get_character_count(item)
     return Atspi.Text.get_text(item, 0, min(count, most or count)) or ""
@@ -105,8 +111,14 @@ class Toolkit:
         return states.contains(State.SENSITIVE) or states.contains(State.ENABLED)
 
     def name_of(self, item):
-        name = item.get_name() or label_of(item)
-        return name or (item.get_role_name() == "list item" and self.words_in(item)) or item.get_description() or ""
+        role, name = item.get_role_name(), item.get_name() or label_of(item)
+        return (
+            name
+            or (role == "list item" and self.words_in(item))
+            or (role == "text" and label_around(item))
+            or item.get_description()
+            or ""
+        )
 
     def words_in(self, item, depth=7):
         """Most rows have no name but the label that they show."""

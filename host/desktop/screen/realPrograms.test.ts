@@ -139,3 +139,23 @@ test("the menus of a text editor work in the background, also once it has a seco
   await done([{ type: "click", name: "New Window", window: "first" }])
   await display.window("Untitled")
 })
+
+test("a window that has changed its title goes on being meant, and the field in a labelled list takes a text", async (context) => {
+  needs(context, ["mousepad"])
+  const { display, done, read } = await openDesktop(context)
+  const file = join(display.folder, "notes.txt")
+  await writeFile(file, "one")
+  display.start("mousepad", file)
+  await display.window("notes.txt")
+  await read("notes.txt")
+  await done(
+    [
+      { type: "press", key: "Ctrl+n" },
+      { type: "wait", ms: 500 },
+      { type: "press", key: "Ctrl+r" },
+    ],
+    { window: "notes.txt", allow_mouse: true },
+  )
+  await read("Find and Replace")
+  await done([{ type: "set_value", name: "Search for:", text: "one" }], { window: "Find and Replace" })
+})

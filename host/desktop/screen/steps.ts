@@ -211,7 +211,7 @@ async function open(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
     const window = await startedWindow(batch, isProgram || !desktop.user)
     batch.targets.follow(window)
     if (!window) return { note: "It was started, but no window of it has come yet." }
-    return { window: window.title, ...(!window.foreground && { note: BEHIND_NOTE }) }
+    return { window: window.title, ...(desktop.user && !window.foreground && { note: BEHIND_NOTE }) }
   } finally {
     await driver.endStart()
   }

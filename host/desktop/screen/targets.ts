@@ -65,6 +65,8 @@ export class Targets {
   /** All that were open when that was so. */
   #known: ReadonlySet<number> | undefined
   #hasLeft = false
+  /** The windows that were named, by their names: a step may change their titles. */
+  readonly #windows = new Map<string, number>()
 
   constructor(desktop: Desktop, { caller, window }: JsonRecord, front: ScreenWindow | undefined) {
     this.#desktop = desktop
@@ -98,7 +100,7 @@ export class Targets {
       return window
     }
     const name = asText(step.window) || this.#window
-    const named = name ? await this.#desktop.findWindow(name) : undefined
+    const named = name ? await this.#windowCalled(name) : undefined
     const point = controlName(step) ? undefined : pointOf(step)
     const window = point ? await this.#windowAt(point, named) : (named ?? (await this.#frontWindow()))
     if (!window) throw new Error(point ? `there is no window at ${point.join(",")}` : "no window is open for this step")
@@ -122,6 +124,18 @@ export class Targets {
     const marked = this.#marks[Number(mark)]
     if (!marked) throw new Error(`nothing is marked ${mark} — take a new screenshot`)
     return marked
+  }
+
+  async #windowCalled(name: string): Promise<ScreenWindow | undefined> {
+    const before = this.#windows.get(name)
+    const found = await this.#desktop.findWindow(name).catch(async (error) => {
+      const windows = await this.#desktop.windows()
+      const same = windows.find(({ hwnd }) => hwnd === before)
+      if (!same) throw error
+      return withDialog(same, windows)
+    })
+    if (found) this.#windows.set(name, found.hwnd)
+    return found
   }
 
   async #named(step: JsonRecord, window: ScreenWindow): Promise<Control> {

@@ -186,7 +186,10 @@ function takesFocus({ desktop, driver }: Batch, control: Control): Promise<boole
 /** Nothing where the program does not tell. A page says that it has the focus while one of its fields has. */
 async function focusedControl({ desktop }: Batch, { hwnd }: Pick<ScreenWindow, "hwnd">): Promise<Control | undefined> {
   const controls = await desktop.controls(hwnd)
-  return focusInBar(controls) ?? controls.findLast(({ focused }) => focused)
+  // A terminal has the focus only while its window is in front.
+  const terminals = controls.filter(({ type }) => type === "terminal")
+  const terminal = terminals.length === 1 ? terminals[0] : undefined
+  return focusInBar(controls) ?? controls.findLast(({ focused }) => focused) ?? terminal
 }
 
 async function filledInAtCaret(batch: Batch, written: string, { hwnd }: ScreenWindow): Promise<string> {

@@ -43,13 +43,22 @@ describe("a list is read, and written back as it was", () => {
   })
 })
 
-test.each(["Total – 12 €", "21 °C, ±5 %", "Copyright © 2004", "a naïve “idea”", "Tromsø", "£20"])(
-  "where letters do not tell, the language of the computer does: %s",
-  (text) => {
-    for (const country of ["US", "DE", "GB", "FR"])
-      assert.equal(encodingByLetters(iconv.encode(text, "windows-1252"), country), "windows-1252")
-  },
-)
+test.each([
+  "Total – 12 €",
+  "21 °C, ±5 %",
+  "Copyright © 2004",
+  "a naïve “idea”",
+  "Tromsø",
+  "£20",
+  "Room at the café: £45 – £60 (½ board)",
+  "Cost: £12 ± 5 % – see § 4",
+  "Cauã Lima;Maitê Souza;Théo Reis;Eloá Dias",
+  "Het programma is “geïnstalleerd” – klaar…",
+  "É útil usar o cartão. Você já tem um?",
+])("where letters do not tell, the language of the computer does: %s", (text) => {
+  for (const country of ["US", "DE", "GB", "FR"])
+    assert.equal(encodingByLetters(iconv.encode(text, "windows-1252"), country), "windows-1252")
+})
 
 test("in doubt a Polish computer reads Polish", () => {
   assert.equal(encodingByLetters(iconv.encode("Piotr Wiśniewski;Kraków", "windows-1250"), "PL"), "windows-1250")

@@ -33,8 +33,13 @@ function loadDetector(): Detector {
 const ENOUGH_BYTES = 400
 /** With fewer different ones, as with the one "ï" of "naïve", they could be those of many languages. */
 const TELLING_LETTERS = 4
+const TELLING_IN_WORDS = 3
+const LATIN = /^windows-125[02478]$/
 
-/** In which of the older encodings a text is, by its letters; where they leave it open, by the language of the computer. */
+/**
+ * In which of the older encodings a text is. Other scripts are known by their letters. Between Latin alphabets that of the
+ * computer counts, unless several letters within words would be others.
+ */
 export function encodingByLetters(content: Buffer, country = countryOfComputer): string {
   let words = ""
   for (const [word] of content.toString("latin1").matchAll(/[\x21-\x7f]{0,20}[\x80-\xff][\x21-\xff]*/g)) {
@@ -46,10 +51,24 @@ export function encodingByLetters(content: Buffer, country = countryOfComputer):
   const isWhole = text.length === words.length
   const told = guess(text, isWhole, "com")
   // No Windows program writes the ones of that name, and some of them differ by a few letters only.
-  return letters.size < TELLING_LETTERS || told.startsWith("iso-8859-") ? guess(text, isWhole, country) : told
+  if (!LATIN.test(told) && !told.startsWith("iso-8859-")) return told
+  const own = guess(text, isWhole, country)
+  if (told === "windows-1252") return letters.size < TELLING_LETTERS ? own : told
+  return LATIN.test(told) && othersInWords(text, told, own) >= TELLING_IN_WORDS ? told : own
 }
 
-const countryOfComputer = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize().region ?? "US"
+/** How many different letters beside others one encoding gives where the other one has something else. */
+function othersInWords(text: Uint8Array, told: string, own: string): number {
+  const [letters, others] = [told, own].map((name) => new TextDecoder(name).decode(text))
+  const found = [...letters!.matchAll(/(?<=\p{L})[\p{L}\p{M}]|\p{L}(?=\p{L})/gu)].filter(
+    ({ 0: letter, index }) => others![index] !== letter,
+  )
+  return new Set(found.map(([letter]) => letter)).size
+}
+
+const { script, region = "US" } = new Intl.Locale(Intl.DateTimeFormat().resolvedOptions().locale).maximize()
+/** Where another script is written, a text in Latin letters is mostly English or from another country. */
+const countryOfComputer = script === "Latn" ? region : "US"
 
 function guess(text: Uint8Array, isWhole: boolean, country: string): string {
   detector ??= loadDetector()

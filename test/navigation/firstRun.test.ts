@@ -64,6 +64,7 @@ test("a newcomer goes from the first start through the welcome and the tour to t
     await app.click("Password")
     await app.type("correct horse 1\n")
     await app.waitUntil(`${store}.auth.status === "signedIn" && !${store}.introActive`)
+    await app.waitUntil(`document.activeElement.matches("[aria-label=Library]")`)
 
     await app.press("Control+1")
     await app.press("Control+n")

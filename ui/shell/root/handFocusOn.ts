@@ -37,9 +37,12 @@ export function handFocusOn(): () => void {
       watch(null)
       const earlier = holders.flatMap((one) => one.deref() ?? [])
       const left = around.filter(isUsable)
-      // A window that has become narrow or wide has other controls, of which nobody has chosen one.
-      const isOtherLayout = left[0]?.matches(".app") ?? false
-      heirOf(left, earlier, usesKeys && !isOtherLayout)?.focus({ preventScroll: true })
+      // After a sign-in, or in a window that has become narrow or wide, nobody has chosen any of the controls. The tab that
+      // is open does nothing more.
+      const otherLayout = left[0]?.matches(".app") ? left[0] : undefined
+      const openTab = otherLayout?.querySelector<HTMLElement>(".tabs [aria-current]")
+      const heir = heirOf(left, earlier, usesKeys && !otherLayout) ?? openTab
+      heir?.focus({ preventScroll: true })
     } else if (holder.matches(":disabled")) {
       wasDisabled = true // as a rule only while its work is being done
     } else if (wasDisabled && usesKeys) {

@@ -24,21 +24,29 @@
       while (decimals <= MOST_DECIMALS && Number((value ?? 0).toFixed(decimals)) !== (value ?? 0)) decimals++
     return decimals
   }
+  const MONEY = /\p{Sc}|^(?:[A-Z]{3}|kr|zł|Kč)(?!\p{L})/u
+  const measured = [...(spec.figures || []), ...(spec.charts || [])]
+    .filter(({ unit, calc }) => unit && !MONEY.test(unit) && calc !== "count" && calc !== "distinct")
+    .map(({ column, y }) => column || y)
+  /** Money has two decimals at least, and so have numbers without a unit, which may be money too. */
+  const digitsOf = ({ name, form, decimals }) => {
+    if (form === "percent") return Math.max(0, decimals - 2)
+    return form || measured.includes(name) ? decimals : decimals && Math.max(2, decimals)
+  }
   /** Writes what is calculated from a column in the way of its values. The marks of an axis are round already. */
   const format = (unit, name, calc, shortFrom = 10000) => {
-    const { form, decimals } = (calc !== "count" && calc !== "distinct" && columnOf[name]) || {}
+    const { form, decimals, digits } = (calc !== "count" && calc !== "distinct" && columnOf[name]) || {}
     const isPercent = form === "percent"
-    const digits = Math.max(2, decimals)
     const own = decimals > 0 &&
       decimals <= MOST_DECIMALS &&
-      !isPercent && { ...someDecimals, minimumFractionDigits: digits, maximumFractionDigits: digits }
+      !isPercent && { minimumFractionDigits: digits, maximumFractionDigits: digits }
     const after = isPercent && unit === "%" ? "" : unit || ({ hours: "h", minutes: "min" }[form] ?? "")
     return (value, isOnAxis) => {
       if (value === null || value === undefined) return "–"
       const size = Math.abs(value) * (isPercent ? 100 : 1)
       const short = { notation: "compact", maximumSignificantDigits: 3 }
       const rounded = size < 100 ? someDecimals : { maximumFractionDigits: 0 }
-      const options = size >= shortFrom ? short : (!isOnAxis && own) || rounded
+      const options = size >= shortFrom ? short : (!isOnAxis && size >= 0.1 && own) || rounded
       const text = new Intl.NumberFormat(undefined, isPercent ? { ...options, style: "percent" } : options).format(
         value,
       )
@@ -46,12 +54,11 @@
     }
   }
   const writers = {
-    number: ({ form, decimals }) => {
+    number: ({ form, decimals, digits }) => {
       if (form === "name") return String
       const isPercent = form === "percent"
       if (decimals > MOST_DECIMALS)
         return new Intl.NumberFormat(undefined, { ...someDecimals, style: isPercent ? "percent" : "decimal" }).format
-      const digits = isPercent ? Math.max(0, decimals - 2) : decimals && Math.max(2, decimals)
       const options = {
         minimumFractionDigits: digits,
         maximumFractionDigits: digits,
@@ -63,6 +70,7 @@
   }
   for (const column of columns) {
     if (column.kind === "number") column.decimals = decimalsOf(column.values)
+    column.digits = digitsOf(column)
     const write = writers[column.kind]?.(column) ?? String
     column.write = (value) => (value === null ? "" : write(value))
   }

@@ -223,22 +223,26 @@ test("a dashboard's ring has shares of the whole, and its course the months in w
 
 test("a dashboard's figures have the decimals of their column, and each line its colour under a filter", async () => {
   const spec = {
-    figures: [{ label: "Net", column: "Net", unit: "€" }],
+    figures: [
+      { label: "Net", column: "Net", unit: "€" },
+      { label: "Fee", column: "Fee", unit: "€" },
+      { label: "Warmest", column: "Warmth", calc: "max", unit: "°C" },
+    ],
     charts: [{ type: "line", x: "Day", y: "Net", split: "Way" }],
     filters: ["Way"],
   }
   const rows = [
-    "In,2026-01-10,1800.5",
-    "In,2026-02-10,30",
-    "Out,2026-01-10,7",
-    "Out,2026-02-10,1.25",
-    "In,2026-03-10,1",
+    "In,2026-01-10,1800.5,2.5,21.5",
+    "In,2026-02-10,30,3,20",
+    "Out,2026-01-10,7,1,19",
+    "Out,2026-02-10,1.25,4,22.5",
+    "In,2026-03-10,1,2,18",
   ]
-  writeFileSync(join(app.work, "club.csv"), `Way,Day,Net\n${rows.join("\n")}\n`)
+  writeFileSync(join(app.work, "club.csv"), `Way,Day,Net,Fee,Warmth\n${rows.join("\n")}\n`)
   writeFileSync(join(app.work, "club.json"), JSON.stringify(spec))
   execFileSync("python3", [generator, "club.csv", "--spec", "club.json", "--out", "club.html"], { cwd: app.work })
   const report = `${SAY}<script>addEventListener("load", () => {
-    const shown = () => [document.querySelector("dd").textContent, ...[...document.querySelectorAll(".legend li")]
+    const shown = () => [[...document.querySelectorAll("dd")].map((one) => one.textContent).join(), ...[...document.querySelectorAll(".legend li")]
       .map((one) => one.textContent + " " + one.firstChild.style.background)]
     const before = shown()
     const filter = document.querySelector("select")
@@ -249,7 +253,7 @@ test("a dashboard's figures have the decimals of their column, and each line its
   const [all, some] = await open<string[][]>(
     await save("Club", readFileSync(join(app.work, "club.html"), "utf8") + report),
   )
-  assert.deepEqual([all![0], some![0]], ["1,839.75 €", "8.25 €"])
+  assert.deepEqual([all![0], some![0]], ["1,839.75 €,12.50 €,22.5 °C", "8.25 €,5.00 €,22.5 °C"])
   assert.deepEqual(some!.slice(1), [all![2]])
   await leave()
 })

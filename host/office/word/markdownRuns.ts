@@ -127,7 +127,7 @@ export const withoutTags = (html: string): string => typedText(html.replace(/<[^
 
 /** Word refuses a whole file for one link that is no address. */
 function linkTarget(href: string): string {
-  return URL.canParse(href) ? new URL(href).href : encodeURI(href.replace(/%(?![0-9a-f]{2})/gi, "%25"))
+  return URL.canParse(href) ? new URL(href).href : encodeURI(href).replace(/%25(?=[0-9a-f]{2})/gi, "%")
 }
 
 function imageRun({ data, size }: Picture): ImageRun {

@@ -126,6 +126,13 @@ test("raised text, footnotes and page breaks are Word's own, and other HTML is n
   assert.deepEqual(warnings, ["of this HTML only the words were written: <span>"])
 })
 
+test.each([
+  ["100% sure.docx", "100%25%20sure.docx"],
+  ["Budget%202027.xlsx", "Budget%202027.xlsx"],
+])("a link to a file leads to that file: %s", async (address, target) => {
+  assert.include(partOf(await write(`[x](${address})`), "word/_rels/document.xml.rels"), `Target="${target}"`)
+})
+
 test("tables, links and pictures are Word's own", async () => {
   const document = await write(
     "| a | b |\n|---|--:|\n| x | [y](https://a.b/?c=1&d=2) |\n\n![](wide.png) ![](a%20small.png) ![](photo.jpg)",

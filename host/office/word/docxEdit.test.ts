@@ -101,21 +101,29 @@ test.each<[string, edit: DocxEditOp, rows: string[]]>([
   const document = wordFile(
     `<w:tbl>${row("", run("Team"), "Name")}${row("", run("HR"), "Kim")}${team.join("")}</w:tbl>`,
   )
-  const shown = bodyOf(editDocx(document, [edit]).document)
-    .replaceAll("<w:vMerge/></w:tcPr>", "</w:tcPr>^")
-    .split("</w:tr>")
-    .map((one) => one.replaceAll("</w:p></w:tc><w:tc>", " ").replace(/<[^>]*>/g, ""))
-  assert.deepEqual(shown, ["Team Name", "HR Kim", ...rows, ""])
+  const shown = (edits: DocxEditOp[]) =>
+    bodyOf(editDocx(document, edits).document)
+      .replaceAll("<w:vMerge/></w:tcPr>", "</w:tcPr>^")
+      .split("</w:tr>")
+      .map((one) => one.replaceAll("</w:p></w:tc><w:tc>", " ").replace(/<[^>]*>/g, ""))
+  assert.deepEqual(shown([edit]), ["Team Name", "HR Kim", ...rows, ""])
   const unseen = { paragraph: 6, insert_after: "Law" }
   expect(() => editDocx(document, [unseen])).toThrow("edits[0]: paragraph 6 stands in a table cell that the merged one")
   const divided = { paragraph: 5, insert_after: "Law\tEve" }
   expect(() => editDocx(document, [divided])).toThrow('edits[0]: "Law" would divide the merged cell "IT"')
-  // Its other rows would get into the team above.
   const [first, second] = [
     [4, 5],
     [6, 7],
   ].map((row) => row.map((paragraph) => ({ paragraph, delete: true })))
-  expect(() => editDocx(document, first!)).toThrow("a merged cell begins in a table row")
+  // Its other rows would get into the team above.
+  assert.deepEqual(shown([...first!, { paragraph: 7, insert_after: "\tEve" }]), [
+    "Team Name",
+    "HR Kim",
+    "IT Bob",
+    "^ Eve",
+    "",
+  ])
+  expect(() => editDocx(document, first!, { trackChanges: true })).toThrow("a merged cell begins in a table row")
   assert.include(bodyOf(editDocx(document, second!).document), "Ann")
   assert.notInclude(bodyOf(editDocx(document, [...first!, ...second!]).document), "Ann")
 })

@@ -13,7 +13,7 @@ import {
   type Place,
   placesOf,
 } from "./draft.ts"
-import { FILLED, GONE, withoutEmptiedRows, withoutFilled } from "./emptiedRows.ts"
+import { FILLED, GONE, withMergeNumbers, withoutEmptiedRows, withoutFilled } from "./emptiedRows.ts"
 import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
 import { type Insertion, planRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
@@ -73,18 +73,21 @@ export function editDocx(
     throw new Error("`edits` must be a non-empty array of edit operations.")
   const pack = openPackage(document)
   const texts = new PackageTexts(pack)
-  const part = parsePart(pack.xml)
+  const source = withMergeNumbers(pack.xml)
+  const part = parsePart(source)
   const revision = revisionFor(part, {
     tracked: options.trackChanges ?? isTracking(texts),
     author: (options.author || "Pelmora").slice(0, MAX_AUTHOR),
     date: (options.date ?? new Date()).toISOString().replace(/\.\d+Z$/, "Z"),
   })
-  let draft = draftOf(pack.xml, part)
+  let draft = draftOf(source, part)
+  let beforeDeletions: string | undefined
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
   const emptied = new Set<string>()
   const left = edits.map((one) => one ?? {})
   for (let edit = left.shift(); edit; edit = left.shift()) {
+    if (edit.delete === true) beforeDeletions ??= withoutFilled(draftText(draft))
     const label = `edits[${applied.length}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     const noteEmptied = (text: string) => emptied.add(`${label}: ${text}`)
@@ -98,7 +101,8 @@ export function editDocx(
   const filled = withoutFilled(edited)
   if (filled !== edited)
     notes.add("the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are")
-  const { xml, isClean } = withoutEmptiedRows(filled, revision)
+  const { xml, isClean, hasMoved } = withoutEmptiedRows(filled, beforeDeletions ?? source, revision)
+  if (hasMoved) notes.add("a merged cell began in a deleted table row; it now begins in the next one, with its text")
   texts.write(pack.main, xml)
   return { applied, notes: [...notes, ...(isClean ? [] : emptied)], document: texts.pack() }
 }

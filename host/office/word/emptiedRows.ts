@@ -17,6 +17,13 @@ const FILLED_PARAGRAPH = new RegExp(
 export const withoutFilled = (xml: string): string =>
   xml.includes(FILLED) ? xml.replace(FILLED_PARAGRAPH, "").replaceAll(FILLED, "") : xml
 
+/** Numbers the merged cells of the tables till the end of a call. A row can go, and its merged cell begin in the next. */
+export function withMergeNumbers(xml: string): string {
+  let number = 0
+  return xml.replace(/<w:vMerge(?=\s+w:val="restart")/g, (tag) => `${tag} pmr-merge="${number++}"`)
+}
+const MERGE_NUMBER = / pmr-merge="\d+"/g
+
 const SHARED_CELL =
   "a merged cell begins in a table row whose paragraphs were all deleted, and the rows below share it. Give that row the texts of the next one that stays, and delete that one instead."
 
@@ -24,9 +31,16 @@ const PARAGRAPH = /<w:p(?=[\s>/])/g
 const NEAR = 200
 const WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tr[\s>]|<w:tbl>).)*?<\/w:tbl>/gs
 
-/** Deletes the table rows of which all paragraphs were deleted. Answers whether no other cell was left empty. */
-export function withoutEmptiedRows(xml: string, revision: Revision): { xml: string; isClean: boolean } {
-  if (!xml.includes(GONE)) return { xml, isClean: true }
+/**
+ * Deletes the table rows of which all paragraphs were deleted. A merged cell that begins there has the text that it had
+ * in `former` from the next row on. Answers whether there was one, and whether no other cell was left empty.
+ */
+export function withoutEmptiedRows(
+  xml: string,
+  former: string,
+  revision: Revision,
+): { xml: string; isClean: boolean; hasMoved: boolean } {
+  if (!xml.includes(GONE)) return { xml: xml.replace(MERGE_NUMBER, ""), isClean: true, hasMoved: false }
   const splices: Splice[] = []
   const { rows, below, seenAt } = tableRows(xml)
   for (const { start, end } of rows) {
@@ -40,10 +54,22 @@ export function withoutEmptiedRows(xml: string, revision: Revision): { xml: stri
     splices.push({ start, end, text: revision.tracked ? withRowProperties(row, (all) => all + mark()) : "" })
   }
   const goes = (at: number) => splices.some(({ start, end }) => start <= at && at < end)
+  const moved: Splice[] = []
   for (const row of splices.map(below))
-    for (const { column, isCovered } of row && !goes(row.start) ? cellsOf(xml, row) : [])
-      if (isCovered && goes(seenAt(row, column)!.start)) throw new Error(SHARED_CELL)
-  const left = applySplices(xml, splices)
+    for (const { start, end, column, isCovered } of row && !goes(row.start) ? cellsOf(xml, row) : []) {
+      const first = isCovered ? seenAt(row, column)! : undefined
+      if (!first || !goes(first.start)) continue
+      const [number] = first.properties.match(MERGE_NUMBER) ?? []
+      if (!number || revision.tracked) throw new Error(SHARED_CELL)
+      const cells = tableRows(former).rows.flatMap((one) => cellsOf(former, one))
+      const cell = cells.find(({ properties }) => properties.includes(number))!
+      moved.push({ start, end, text: former.slice(cell.start, cell.end) })
+    }
+  const left = applySplices(xml, [...splices, ...moved])
   const whole = splices.length > 0 && !revision.tracked ? left.replace(WITHOUT_ROWS, "") : left
-  return { xml: whole.replaceAll(GONE, ""), isClean: !whole.includes(GONE) }
+  return {
+    xml: whole.replaceAll(GONE, "").replace(MERGE_NUMBER, ""),
+    isClean: !whole.includes(GONE),
+    hasMoved: moved.length > 0,
+  }
 }

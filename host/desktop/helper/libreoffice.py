@@ -25,6 +25,11 @@ class LibreOffice(Toolkit):
             acting.show_mouse(hwnd)
             windows.wait_until(is_counted, LOOK_S)
 
+    def is_selectable(self, item, role, states):
+        # A click into a cell that holds paragraphs puts the caret there, and selects nothing.
+        part = item.get_child_at_index(0) if role == "table cell" and item.get_child_count() else None
+        return super().is_selectable(item, role, states) and not (part and part.get_role_name() == "paragraph")
+
     def opens_menu(self, item):
         return super().opens_menu(item) or is_silent_drop_down(item)
 

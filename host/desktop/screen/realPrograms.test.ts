@@ -103,7 +103,8 @@ test("texts for marked cells of a letter that nobody has clicked into land there
   await desktop.done(
     [
       { type: "set_value", mark: A3?.n, text: "Tulips" },
-      { type: "set_value", mark: B3?.n, text: "7.50" },
+      { type: "click", mark: B3?.n },
+      { type: "type", text: "7.50" },
       { type: "press", key: "Ctrl+s" },
     ],
     { allow_mouse: true },

@@ -3,12 +3,15 @@
  * longer than its place is a stop of its own.
  */
 export function keepScrolledByKeys(): void {
+  const ring = document.createElement("style")
+  ring.dataset.pmr = "focus"
+  ring.textContent = "body:focus-visible { outline: auto; outline-offset: -3px; }"
   const look = () => {
     const { body, documentElement } = document
     const page = document.scrollingElement ?? documentElement
     if (!body || page.scrollHeight <= page.clientHeight || body.hasAttribute("tabindex")) return
     body.tabIndex = 0
-    body.style.outlineOffset = "-2px" // else the ring lies outside the frame
+    document.head.append(ring)
   }
   new ResizeObserver(look).observe(document.documentElement)
   window.addEventListener("load", look)

@@ -127,14 +127,14 @@ export class Targets {
   }
 
   async #windowCalled(name: string): Promise<ScreenWindow | undefined> {
-    const before = this.#windows.get(name)
     const found = await this.#desktop.findWindow(name).catch(async (error) => {
       const windows = await this.#desktop.windows()
-      const same = windows.find(({ hwnd }) => hwnd === before)
-      if (!same) throw error
-      return withDialog(same, windows)
+      const before = windows.find(({ hwnd }) => hwnd === this.#windows.get(name))
+      if (!before) throw error
+      return withDialog(before, windows)
     })
-    if (found) this.#windows.set(name, found.hwnd)
+    // A dialog of it closes, and may be what changes the title, as when a file is saved under a name.
+    if (found && !found.blocks) this.#windows.set(name, found.hwnd)
     return found
   }
 

@@ -31,6 +31,8 @@ export interface ToolMeta {
   readonly forScript?: boolean
   /** Files and folders that the user has put into the chat. They can be read without a working folder. */
   readonly given?: readonly string[]
+  /** For work that nobody watches: until when its models' provider is waited for while it is away. */
+  readonly waitsUntil?: number
 }
 
 export const PERMISSION_MODES = ["plan", "review", "readonly", "auto", "bypass"] as const

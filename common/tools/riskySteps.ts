@@ -4,16 +4,24 @@ import { asText, type JsonRecord } from "../json.ts"
 export const DANGEROUS =
   /\b(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)\b/i
 
-/** With which shops take an order, a booking or a payment. Words that also name a list or a category stand in pairs. */
+/**
+ * With which shops take an order, a booking or a payment. Words that also stand in links, lists or categories count alone
+ * or in pairs.
+ */
 const ORDERING = [
-  "book now|reserve",
-  "bestellen|kaufen|buchen|bezahlen|reservieren|jetzt zahlen|bestellung (?:abschicken|absenden|abschließen|aufgeben)",
-  "commander|acheter|payer|réserver|(?:passer|valider|finaliser) (?:la |ma |votre )?commande",
-  "comprar|pagar|reservar|(?:realizar|hacer|tramitar|finalizar) (?:el |la )?(?:pedido|compra)",
-  "acquista|paga (?:ora|adesso)|prenota|(?:compra|ordina) (?:ora|adesso|subito)|(?:invia|completa|concludi) (?:l['’])?ordine",
-  "kopen|betalen|reserveren|(?:koop|boek|bestel) nu|bestelling plaatsen",
+  "book now|^reserve$|reserve (?:now|my|your)|complete (?:my |your )?(?:booking|reservation)",
+  "bestellen|bezahlen|^(?:buchen|kaufen|reservieren)$|(?:jetzt|kostenpflichtig|verbindlich) (?:buchen|kaufen|reservieren|zahlen)",
+  "(?:bestellung|buchung|kauf|reservierung|zahlung) (?:abschicken|absenden|abschließen|aufgeben|bestätigen)",
+  "commander|payer|^(?:acheter|réserver)$|(?:acheter|réserver) maintenant",
+  "(?:passer|valider|finaliser|confirmer) (?:la |ma |votre |le |mon )?(?:commande|réservation|paiement|achat)",
+  "pagar|^(?:comprar|reservar)$|(?:comprar|reservar) (?:ahora|agora|ya|já)",
+  "(?:realizar|hacer|tramitar|finalizar|confirmar|fazer|concluir) (?:el |la |o |a )?(?:pedido|compra|reserva|pago|pagamento)",
+  "acquista|^(?:paga|prenota)$|e paga|(?:compra|ordina|paga|prenota) (?:ora|adesso|subito)",
+  "(?:invia|completa|concludi|effettua|conferma) (?:l['’]|il |la )?(?:ordine|acquisto|pagamento|prenotazione)",
+  "betalen|^(?:kopen|reserveren)$|(?:bestel|betaal|boek|koop|reserveer) nu",
+  "(?:bestelling|betaling|boeking|reservering) (?:afronden|bevestigen|plaatsen)",
   "kupuję|kup teraz|zamów|zamawiam|zapłać|płacę|(?:za)?rezerwuj|złóż zamówienie",
-  "(?:fazer|finalizar|concluir) (?:o |a )?(?:pedido|compra)",
+  "potwierdź (?:płatność|rezerwację|zakup|zamówienie)",
 ]
 
 const riskyActionPatterns: readonly RegExp[] = [
@@ -23,14 +31,14 @@ const riskyActionPatterns: readonly RegExp[] = [
   /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i,
 ]
 
-/** "Search the archive" and "Search orders" only look. */
-const SEARCHES = /^\W*search\b/i
+/** "Search the archive" only looks. Selectors have other signs than words. */
+const SEARCHES = /^search (?!.*\band\b)[\p{L} .…]+$/iu
 
 /** Judges the name, label, selector or key of a control; "btnSend" and "#submit-order" are read as words. */
 export function isRiskyControl(control: string): boolean {
   const name = control.normalize("NFC")
   const words = name.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
-  return !SEARCHES.test(words) && riskyActionPatterns.some((pattern) => pattern.test(name) || pattern.test(words))
+  return !SEARCHES.test(name) && riskyActionPatterns.some((pattern) => pattern.test(name) || pattern.test(words))
 }
 
 /**

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
-import { afterEach, assert, beforeEach, test, vi } from "vitest"
+import { afterEach, assert, beforeEach, expect, test, vi } from "vitest"
 import type { Routine, RoutineDueEvent, RoutineRun } from "../../../common/records/automation.ts"
 import { nextFireByTheClock } from "../../../common/schedule.ts"
 import { createFakeHost, type FakeHost } from "../../../test/fakeHost.ts"
@@ -201,6 +201,22 @@ test("a run that ends with the application or its page counts as failed, and the
   vi.setSystemTime(at("02T09:00"))
   vi.advanceTimersByTime(60_000)
   assert.lengthOf(due(), 1, "nothing is sent while no page listens")
+})
+
+test("a run that has only waited for its model provider is caught up after the next start", async () => {
+  const { fake: earlier, save } = start()
+  using _earlier = earlier
+  await save({ catchUp: true })
+  const { runId: id } = (await earlier.request("routines.fire", sample.id)) as { runId: string }
+  await earlier.request("routines.record", { id, routineId: sample.id, status: "running", error: "Waiting." })
+  await earlier.quit()
+  vi.setSystemTime(at("02T12:00"))
+  const { fake, due } = start(earlier)
+  using _ = fake
+  await fake.ready()
+  await fake.request("routines.ready")
+  vi.advanceTimersByTime(60_000)
+  expect(due()).toMatchObject([{ trigger: "catchup" }])
 })
 
 test("a one-off is off once it has run, and cannot be switched on again", async () => {

@@ -29,8 +29,8 @@ const HANDOVER_TIMEOUT_MS = 15 * 60_000
 const STOPPED_TURN_MS = 2_000
 const STORE_AGAIN_MS = 5_000
 const DAY_MS = 24 * 60 * 60_000
-/** Before its next time: what is under way then would take that one's place. */
-const SPARE_MS = 60_000
+/** Before its next time: what is under way then would take that one's place, and the last tries take two minutes. */
+const SPARE_MS = 3 * 60_000
 
 type Report = (fields: Partial<RoutineRun>) => Promise<void>
 

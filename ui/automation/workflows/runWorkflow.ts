@@ -26,7 +26,7 @@ import { trackEvent } from "../../account/usageEvents.ts"
 import { getBridge } from "../../bridge.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../engine/loop/agentLoop.ts"
 import { MEMORY_TOOLS } from "../../engine/turn/chatMemory.ts"
-import { noticeOnlyRetry } from "../../engine/turn/streamNotices.ts"
+import { waitReporter } from "../../engine/turn/streamNotices.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
 import { completeWhole } from "../../models/oneShot.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
@@ -214,7 +214,7 @@ function workflowStepCallbacks(id: string, { callbacks, isAborted, meta }: Workf
   const prefixed = <Call extends TracedCall>(call: Call): Call => ({ ...call, id: `${id}:${call.id}` })
   return {
     onText() {},
-    onStreamNotice: noticeOnlyRetry,
+    onStreamNotice: waitReporter(meta?.chatId),
     onUsage: ({ costUsd, isCostUnknown }) => addHelperCost(meta?.chatId, isCostUnknown ? undefined : costUsd),
     onAssistantTurnStart() {},
     onToolBegin: (call) => callbacks.onToolBegin(prefixed(call)),

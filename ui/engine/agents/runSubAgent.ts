@@ -9,7 +9,7 @@ import { wait } from "../../state/quietly.ts"
 import { pairToolResults } from "../history/storedTranscript.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../loop/agentLoop.ts"
 import { MEMORY_TOOLS } from "../turn/chatMemory.ts"
-import { noticeOnlyRetry } from "../turn/streamNotices.ts"
+import { waitReporter } from "../turn/streamNotices.ts"
 import { acquireAgentSlot, isRateRefusal, releaseAgentSlot } from "./runSlots.ts"
 import { cancelRequests, noteToolStart, type SubAgent } from "./subAgent.ts"
 import { SUBAGENT_ROUNDS, subAgentSystemPrompt } from "./subAgentPrompt.ts"
@@ -152,7 +152,7 @@ function subAgentCallbacks(
   return {
     isAborted,
     onText() {},
-    onStreamNotice: noticeOnlyRetry,
+    onStreamNotice: waitReporter(meta.chatId),
     onUsage: ({ costUsd, isCostUnknown }) => addHelperCost(meta.chatId, isCostUnknown ? undefined : costUsd),
     onToolBegin(call) {
       noteToolStart(agent, call.name)

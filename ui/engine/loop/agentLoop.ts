@@ -46,8 +46,6 @@ export interface AgentLoopOptions {
   readonly serviceTier?: string | undefined
   readonly plugins?: readonly Record<string, unknown>[] | undefined
   readonly fallbackModels?: readonly string[] | undefined
-  /** Until when a model provider that is away is waited for. */
-  readonly waitsUntil?: number | undefined
   readonly vrelSkills?: unknown
   readonly vrelRouteHint?: unknown
   readonly vrelChatTitle?: string

@@ -96,7 +96,7 @@ function buildLoopRequest(
     model: ownKey?.model ?? model,
     messages,
     tools,
-    ...(options.waitsUntil && { waitsUntil: options.waitsUntil }),
+    ...(options.meta?.waitsUntil && { waitsUntil: options.meta.waitsUntil }),
     ...(options.temperature !== undefined && { temperature: options.temperature }),
     ...(effort && { reasoning_effort: effort }),
     ...(ownKey

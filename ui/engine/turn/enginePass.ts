@@ -104,7 +104,11 @@ async function askModel(
   const pickedFiles = folder && (await stageFiles(chatOf(chatId), folder))
   const playbook = joinSections([await loadPlaybookText(state.playbooks, chatOf(chatId).playbookId), pickedFiles])
 
-  const meta = { ...toolMetaOf(chatOf(chatId), state), ...(!folder && { given: await givenToChat(chatId) }) }
+  const meta = {
+    ...toolMetaOf(chatOf(chatId), state),
+    ...(!folder && { given: await givenToChat(chatId) }),
+    waitsUntil: turn.sentWith?.waitsUntil,
+  }
   const memoryOn = memoryVaultsOf(chatOf(chatId), state) !== null
   const rows = createToolRows(reply)
   const run = openRun(turn, reply, rows, model, usage, { folder, playbook, memoryOn, meta })
@@ -145,7 +149,6 @@ async function answerWithTools(
       root: folder || null,
       meta,
       needsWholeAnswer: turn.unattended,
-      waitsUntil: turn.sentWith?.waitsUntil,
       excludeTools: [...(memoryOn ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
       extraTools,
       gateTool: (call, args) => gate(rows.asRow(call), args),

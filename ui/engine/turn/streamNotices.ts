@@ -27,20 +27,32 @@ export function noticeRetry({ attempt, maxAttempts, reason, delayMs }: Omit<Retr
 }
 
 /** For requests whose text is not the answer: all that the user has to know is why it takes so long. */
-export function noticeOnlyRetry(notice: StreamNotice): void {
-  if (notice.kind === "retry") noticeRetry(notice)
+export const waitReporter =
+  (chatId = "") =>
+  (notice: StreamNotice) => {
+    if (notice.kind === "away") noteAway(chatId, notice.delayMs)
+    // What has waited for minutes already goes on in silence.
+    else if (notice.kind === "retry" && !wasAway(chatId)) noticeRetry(notice)
+  }
+
+/** After a pause the tries begin anew, and last no longer than this. */
+const TRIES_MS = 3 * 60_000
+
+const wasAway = (chatId: string): boolean => (useAppStore.getState().awaited[chatId] ?? 0) > Date.now() - TRIES_MS
+
+function noteAway(chatId: string, delayMs: number): void {
+  const until = Date.now() + delayMs
+  useAppStore.setState(({ awaited }) => ({ awaited: { ...awaited, [chatId]: until } }))
 }
 
 /** Tells the user what happens to the model requests of one run. */
 export function createNoticeReporter(chatId: string, reply: Reply, isStandIn: boolean): (notice: StreamNotice) => void {
+  const reportWait = waitReporter(chatId)
   return (notice) => {
     switch (notice.kind) {
       case "retry":
-        return noticeRetry(notice)
-      case "away": {
-        const until = Date.now() + notice.delayMs
-        return useAppStore.setState(({ awaited }) => ({ awaited: { ...awaited, [chatId]: until } }))
-      }
+      case "away":
+        return reportWait(notice)
       case "left_out":
         return warn(notice.notice)
       case "tier":

@@ -20,8 +20,10 @@ export const forgetOpened = (panelId: string): void => void openedUnseen.delete(
 export function showPanels<Shown>(show: () => Shown): Shown {
   const { ui, activeChatId, revealTile } = useAppStore.getState()
   const inFront = (ui.multiView ? ui.activeTileId : ui.solo?.id) ?? activeChatId
+  // Once the other one is drawn, the box that was written in is gone.
+  const isWriting = isUserIn("main :is(.pane, .terminal-tile) textarea")
   const shown = show()
-  if (isUserIn("main :is(.pane, .terminal-tile) textarea")) revealTile(inFront)
+  if (isWriting) revealTile(inFront)
   return shown
 }
 

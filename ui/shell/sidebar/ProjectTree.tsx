@@ -33,7 +33,7 @@ export const ProjectTree = memo(function ProjectTree({ filter }: { filter: strin
   const scroller = useRef<HTMLDivElement>(null)
   const { first, end } = useRowWindow(scroller, tops)
   const { tabStop, onKeyDown, onFocus } = useArrowKeys(scroller, rows)
-  useOpenedRow(scroller, rows, rowHeightPx)
+  useOpenedRow(scroller, rows, rowHeightPx, shownFilter !== "")
   const isFolding = useFolding(projects)
   // A row that has the focus or is being dragged has to stay, wherever the list was scrolled to.
   const kept = [tabStop, draggedChatId && `chat:${draggedChatId}`]

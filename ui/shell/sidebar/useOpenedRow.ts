@@ -21,6 +21,7 @@ export function useOpenedRow(
   scroller: RefObject<HTMLElement | null>,
   rows: readonly TreeRow[],
   rowHeightPx: number,
+  isFiltered: boolean,
 ): void {
   const pendingRow = useAppStore((state) => state.ui.pendingRow)
   const held = useRef<Held | null>({ key: `chat:${useAppStore.getState().activeChatId}`, scrollTop: 0 })
@@ -34,13 +35,14 @@ export function useOpenedRow(
     const { key = "", topPx, scrollTop } = held.current ?? {}
     held.current = null
     const { activeProjectId, comingChatIds } = useAppStore.getState()
-    const row = rows.find((one) => one.key === key) ?? rows.find((one) => one.key === `project:${activeProjectId}`)
+    const header = isFiltered ? "" : `project:${activeProjectId}`
+    const row = rows.find((one) => one.key === key) ?? rows.find((one) => one.key === header)
     if (!row || scrollTop !== list.scrollTop) return
     const seenAt = topPx ?? placeInView(list, row, rowHeightPx)
     list.scrollTop = row.topPx - seenAt
     // Chats that are still coming would push it away.
     if (comingChatIds.length > 0) held.current = { key, topPx: seenAt, scrollTop: list.scrollTop }
-  }, [pendingRow, rows, rowHeightPx, scroller])
+  }, [pendingRow, rows, rowHeightPx, scroller, isFiltered])
 }
 
 /** Where it is, if it can be seen or has just been pressed, and else in the middle. */

@@ -37,9 +37,8 @@ export const folderActions: Slice<FolderActions> = (set, get) => ({
 
   chooseFolder(chatId, path) {
     const project = get().projects.find(({ id }) => id === get().chats[chatId]?.projectId)
-    if (!project || project.path) return get().setChatFolder(chatId, path)
-    get().setProjectPath(project.id, path)
-    set((state) => changeChat(state, chatId, { folder: undefined }))
+    get().setChatFolder(chatId, path)
+    if (project && !project.path) get().setProjectPath(project.id, path.trim())
   },
 
   async pickChatFolder(chatId) {

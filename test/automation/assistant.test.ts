@@ -99,6 +99,17 @@ test.each(["main", "aside"])("what the user writes in the %s stays there when it
   await app.press("Backspace")
 })
 
+test("what the user writes in a chat stays there when it opens another one", async () => {
+  await app.page(`${store}.setMultiView?.(false)`)
+  const id = await app.page<string>(`${store}.createChat()`)
+  await app.click(".pane textarea")
+  await app.type("Dear Sir")
+  await call("spawn_chats", { specs: [{ title: "Fence" }] })
+  await app.type(" or Madam")
+  assert.equal(await app.page(`document.querySelector(".pane textarea").value`), "Dear Sir or Madam")
+  assert.equal(await app.page(`${store}.activeChatId`), id)
+})
+
 test("it types into a terminal and reads it, and is told when that has ended", async () => {
   const { spawned } = await call("spawn_terminals", {
     specs: [{ label: "Sums", command: "echo $((6*7))$(printf %0200d)" }],

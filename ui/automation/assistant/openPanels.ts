@@ -20,12 +20,12 @@ export const forgetOpened = (panelId: string): void => void openedUnseen.delete(
 export function showPanels<Shown>(show: () => Shown): Shown {
   const { ui, activeChatId, revealTile } = useAppStore.getState()
   const inFront = (ui.multiView ? ui.activeTileId : ui.solo?.id) ?? activeChatId
-  // Once the other one is drawn, the box that was written in is gone.
-  const isWriting = isUserIn("main :is(.pane, .terminal-tile) textarea")
   const shown = show()
-  if (isWriting) revealTile(inFront)
+  if (isWriting()) revealTile(inFront)
   return shown
 }
+
+const isWriting = () => isUserIn("main :is(.pane, .terminal-tile) textarea")
 
 function openPanel(create: () => string): string {
   const id = showPanels(create)
@@ -144,6 +144,8 @@ function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): 
       ...(title && { title }),
       ...(model && { model }),
       ...(place && { groupId: place.group.id }),
+      // One panel at a time: drawn in its place, the new one would take the box that is being written in.
+      inBackground: !state.ui.multiView && isWriting(),
     }),
   )
   // Named, it keeps its title: later calls find it by that.

@@ -78,6 +78,8 @@ export interface ExchangedText {
   readonly text: string
   /** Title, tags and the like, in one text. */
   readonly facts: string
+  /** The `updated_at` of the cloud document, all of which the text holds. */
+  readonly updatedAt?: string | undefined
 }
 
 /** A share of a document: the person, and what they may do. */

@@ -14,8 +14,9 @@ export function createExchangedTexts(folder: string) {
       const stored = await readFile(fileOf(key), "utf8").catch((error) =>
         isMissing(error) ? "" : Promise.reject(error),
       )
-      const { cloudId, text, facts } = recordOf(parseJson(stored))
-      return typeof text === "string" ? { cloudId: textOf(cloudId), text, facts: textOf(facts) } : null
+      const { cloudId, text, facts, updatedAt } = recordOf(parseJson(stored))
+      if (typeof text !== "string") return null
+      return { cloudId: textOf(cloudId), text, facts: textOf(facts), updatedAt: textOf(updatedAt) || undefined }
     },
     put: (key: string, exchanged: ExchangedText) => writeAtomic(fileOf(key), JSON.stringify(exchanged)),
     drop: (key: string) => rm(fileOf(key), { force: true }),

@@ -7,7 +7,14 @@ import { getBridge } from "../../bridge.ts"
 import { quietly, wait } from "../quietly.ts"
 import type { GetState } from "../slice.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
-import { type Exchange, exchangeText, inCloudTurn, type LocalCopy, noteExchanged } from "./exchangeText.ts"
+import {
+  type Exchange,
+  exchangeText,
+  inCloudTurn,
+  type LocalCopy,
+  lastChangeSeen,
+  noteExchanged,
+} from "./exchangeText.ts"
 
 // Library documents on this computer that mirror documents of the account's server.
 
@@ -66,9 +73,38 @@ export async function fetchNewest(get: GetState, docId: string): Promise<void> {
   const mirror = get().library.find(({ id }) => id === docId)
   const cloudId = cloudIdOf(docId, get())
   if (!mirror || !cloudId || liveDocumentIds.has(cloudId)) return
-  const exchange = async () =>
-    exchangeMirror(get, await callServer("collabGetDoc", cloudId), mirror, { publishes: false })
-  await Promise.race([quietly(inCloudTurn(exchange)), wait(FETCH_PATIENCE_MS)])
+  if (!fetching.has(cloudId)) {
+    const fetched = quietly(fetchChanged(get, cloudId, mirror)).finally(() => fetching.delete(cloudId))
+    fetching.set(cloudId, fetched)
+  }
+  await Promise.race([fetching.get(cloudId), wait(FETCH_PATIENCE_MS)])
+}
+
+/** By the ids of the cloud documents. */
+const fetching = new Map<string, Promise<unknown>>()
+
+/** Big documents take long, so they come only when they have changed, and nothing else in the cloud waits for them. */
+async function fetchChanged(get: GetState, cloudId: string, mirror: Mirror): Promise<void> {
+  const now = await listed(cloudId)
+  if (!now) return
+  // What is being typed counts as a change only when its writer leaves.
+  const isTypedIn = now.active_editors.length > 0
+  if (!isTypedIn && now.updated_at === (await lastChangeSeen(mirrorKey(mirror.id), cloudId))) return
+  const whole = await callServer("collabGetDoc", cloudId)
+  const isTaken = await inCloudTurn(async () => {
+    if (liveDocumentIds.has(cloudId)) return true
+    // An upload may have overtaken the answer.
+    if ((await listed(cloudId))?.updated_at !== whole.updated_at) return false
+    await exchangeMirror(get, whole, mirror, { publishes: false })
+    return true
+  })
+  if (!isTaken) await fetchChanged(get, cloudId, mirror)
+}
+
+/** What the server says of a document without its text. */
+async function listed(cloudId: string): Promise<CollabDocument | undefined> {
+  const lists = await Promise.all([callServer("listCloudDocs"), callServer("collabSharedWithMe")])
+  return lists.flatMap(({ documents }) => documents).find(({ id }) => id === cloudId)
 }
 
 /** Cloud documents that are open in a live session, which is ahead of whatever else the server says of them. */
@@ -125,12 +161,13 @@ export function mirrorCopy(
   document: CollabDocument,
   { id, kind, title: localTitle }: Mirror,
 ): LocalCopy {
-  const { title, description, my_role } = document
+  const { title, description, my_role, updated_at } = document
   const isFile = isFileKind(kind)
   return {
     key: mirrorKey(id),
     cloudId: document.id,
     facts: JSON.stringify([title, description]),
+    updatedAt: updated_at,
     isFile,
     isReadOnly: my_role === "viewer" || (isFile && my_role !== "owner"),
     read: async () => (await quietly(getBridge()?.library?.read?.(id))) ?? null,

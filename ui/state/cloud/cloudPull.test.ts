@@ -4,6 +4,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../../common/records/library.ts"
 import { useAppStore } from "../store.ts"
 import { firstState } from "../workspaceState.ts"
+import { fetchNewest } from "./cloudMirrors.ts"
 
 const pdf = "data:application/pdf;base64,JVBERi0="
 const act = useAppStore.getState()
@@ -13,6 +14,9 @@ let library: Record<string, { kind: DocKind; content: string }>
 let changed: Partial<CollabDocument>[]
 let asked: unknown[][]
 let exchanged: Record<string, unknown>
+/** A document of the server, and when its text arrives. */
+let whole: Partial<CollabDocument> | undefined
+let arrival: Promise<void> | undefined
 
 beforeEach(() => {
   library = {
@@ -23,15 +27,20 @@ beforeEach(() => {
   changed = []
   asked = []
   exchanged = {}
+  whole = undefined
+  arrival = undefined
   const answers: Record<string, () => unknown> = {
     cloudChanges: () => ({ documents: changed, server_time: "c7" }),
-    listCloudDocs: () => ({ documents: [] }),
-    upsertCloudDoc: () => ({ id: "d", title: "T", description: "" }),
+    listCloudDocs: () => ({ documents: whole ? [whole] : [] }),
+    collabSharedWithMe: () => ({ documents: [] }),
+    collabGetDoc: () => whole,
+    upsertCloudDoc: () => ({ id: "d", title: "T", description: "", updated_at: "1" }),
   }
   const bridge = {
     isDesktop: true,
     api: async (method: string, ...args: unknown[]) => {
       asked.push([method, ...args])
+      if (method === "collabGetDoc") await arrival
       return { ok: true, data: answers[method]?.() ?? null }
     },
     exchangedTexts: {
@@ -102,6 +111,32 @@ test("a document from another computer is made once, and written over after that
   expect(library.new3).toEqual({ kind: "html", content: "two" })
   expect(Object.keys(library)).toHaveLength(4)
   expect(asked.filter(([method]) => method === "cloudChanges")[1]).toEqual(["cloudChanges", "c7"])
+})
+
+test("an agent fetches a document only when it has changed, and an upload does not wait for that", async () => {
+  await act.loadLibrary()
+  await act.uploadLibraryDocToCloud("notes")
+  const fetches = () => asked.filter(([method]) => method === "collabGetDoc").length
+  const inCloud = (content: string, updated_at: string) => {
+    whole = { ...own, local_id: "notes", doc_kind: "markdown", active_editors: [], content, updated_at }
+    useAppStore.setState({ cloudDocs: [whole as CollabDocument] })
+  }
+  inCloud("old", "1")
+  await fetchNewest(useAppStore.getState, "notes")
+  expect(fetches()).toBe(0)
+
+  inCloud("new", "2")
+  let arrive = () => {}
+  arrival = new Promise((resolve) => {
+    arrive = resolve
+  })
+  const reads = [fetchNewest(useAppStore.getState, "notes"), fetchNewest(useAppStore.getState, "notes")]
+  await vi.waitFor(() => expect(fetches()).toBe(1))
+  expect(await act.uploadLibraryDocToCloud("report")).toEqual({ ok: true })
+  arrive()
+  await Promise.all(reads)
+  await fetchNewest(useAppStore.getState, "notes")
+  expect([library.notes!.content, fetches()]).toEqual(["new", 1])
 })
 
 test("a document that cannot be read does not replace its copy in the cloud", async () => {

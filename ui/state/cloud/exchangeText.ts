@@ -14,6 +14,8 @@ export interface LocalCopy {
   readonly cloudId: string
   /** What the cloud document says beside its text. It is written here only when it has changed there. */
   readonly facts: string
+  /** When the cloud document was changed last, as far as its text is known. */
+  readonly updatedAt?: string | undefined
   /** A PDF or Word file, of which two cannot be made one. */
   readonly isFile: boolean
   /** Its changes can never reach the cloud, so they give way. */
@@ -64,7 +66,7 @@ async function exchangeNow(copy: LocalCopy, cloud: CloudSide): Promise<Exchange>
   const hasNewFacts = last ? last.facts !== copy.facts : text !== local
   const isWritten = text !== local || hasNewFacts
   if (isWritten) await copy.write(text, hasNewFacts, found)
-  if (!isCloudLast || hasNewFacts) await noteExchanged(copy, theirs)
+  if (!isCloudLast || hasNewFacts || last?.updatedAt !== copy.updatedAt) await noteExchanged(copy, theirs)
   // An empty file is more likely one that is being written.
   if (cloud.give && text !== theirs && text !== "") {
     await cloud.give(text, theirs)
@@ -76,12 +78,24 @@ async function exchangeNow(copy: LocalCopy, cloud: CloudSide): Promise<Exchange>
 
 /** For a copy and a cloud document of which one has just been made from the other. */
 export async function noteExchanged(copy: LocalCopy, text: string): Promise<void> {
-  const { key, cloudId, facts } = copy
-  await getBridge()?.exchangedTexts?.put?.(key, { cloudId, facts, text: await markOf(copy, text) })
+  const { key, cloudId, facts, updatedAt } = copy
+  changesSeen.set(key, { cloudId, updatedAt })
+  await getBridge()?.exchangedTexts?.put?.(key, { cloudId, facts, updatedAt, text: await markOf(copy, text) })
+}
+
+/** Beside the texts on the disk, which may be big. */
+const changesSeen = new Map<string, Pick<LocalCopy, "cloudId" | "updatedAt">>()
+
+/** The `updatedAt` with which the copy and the cloud document last exchanged their texts. */
+export async function lastChangeSeen(key: string, cloudId: string): Promise<string | undefined> {
+  const seen = changesSeen.get(key) ?? (await getBridge()?.exchangedTexts?.get?.(key))
+  if (seen) changesSeen.set(key, { cloudId: seen.cloudId, updatedAt: seen.updatedAt })
+  return seen?.cloudId === cloudId ? seen.updatedAt : undefined
 }
 
 /** Nothing of a deleted document or note stays behind. */
 export async function forgetExchanged(key: string): Promise<void> {
+  changesSeen.delete(key)
   await quietly(getBridge()?.exchangedTexts?.drop?.(key))
 }
 

@@ -2,8 +2,10 @@ import { isFileKind } from "../../../common/fileKinds.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { pathArguments } from "../../../common/tools/access.ts"
+import { leadsTo } from "../../../common/tools/paths.ts"
 import { cloudCopies, cloudIdOf, fetchNewest, isOfOthers } from "../../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../../state/store.ts"
+import { libraryFiles } from "../turn/chatReads.ts"
 
 // Tools of the host know documents by their files. Of those that are in the cloud too, a file may be older than what the
 // user sees, and what is written into it may reach nobody.
@@ -12,11 +14,12 @@ import { useAppStore } from "../../state/store.ts"
  * Before the host runs a call: the documents that it names get their newest texts. Throws for the mere copy of what
  * somebody else shares.
  */
-export async function openLibraryFiles(tool: string, args: JsonRecord, chatId: string | undefined): Promise<void> {
-  const target = targetOf(tool, args)
-  for (const document of documentsIn([target, ...pathArguments(tool, args), textOf(args.command)], chatId)) {
+export async function openLibraryFiles(tool: string, args: JsonRecord, place: CallPlace): Promise<void> {
+  const target = await targetOf(tool, args, place)
+  const named = await documentsAt(pathArguments(tool, args), place, textOf(args.command))
+  for (const document of new Set([...target, ...named])) {
     const shared = wayToShared(document)
-    if (shared && (!isFileKind(document.kind) || target.includes(document.id))) {
+    if (shared && (!isFileKind(document.kind) || target.includes(document))) {
       throw new Error(`This file is only a copy of “${document.title}”, of which nobody else gets a change. ${shared}`)
     }
     await fetchNewest(useAppStore.getState, document.id)
@@ -24,30 +27,51 @@ export async function openLibraryFiles(tool: string, args: JsonRecord, chatId: s
 }
 
 /** After it: the model hears what the host does not know. */
-export function withCloudFacts(tool: string, args: JsonRecord, result: string, chatId: string | undefined): string {
+export async function withCloudFacts(
+  tool: string,
+  args: JsonRecord,
+  result: string,
+  place: CallPlace,
+): Promise<string> {
   if (tool === "list_library") return withoutMereCopies(result)
   const { cloudDocs, ui } = useAppStore.getState()
   const copies = cloudCopies(cloudDocs, ui.cloudMirrors)
-  if (!documentsIn([targetOf(tool, args)], chatId).some(({ id }) => copies.has(id))) return result
+  const [copy] = (await targetOf(tool, args, place)).flatMap(({ id }) => copies.get(id) ?? [])
+  if (!copy) return result
+  const whose = copy.share_count > 0 ? "copy in the cloud, which others open," : "copy in the cloud"
+  const fact = `The document's ${whose} still shows what was there before. Say so, and offer to bring it up to date with upload_library_doc.`
   const answer = parseJson(result)
-  return isRecord(answer) ? JSON.stringify({ ...answer, cloud_copy: OLD_COPY }) : `${result} ${OLD_COPY}`
+  return isRecord(answer) ? JSON.stringify({ ...answer, cloud_copy: fact }) : `${result} ${fact}`
+}
+
+interface CallPlace {
+  /** Where relative paths begin. */
+  readonly folder: string | null | undefined
+  readonly chatId: string | undefined
 }
 
 /** What the call writes into. */
-function targetOf(tool: string, args: JsonRecord): string {
-  if (/^(edit|write)_/.test(tool)) return textOf(args.path)
-  return /^save_(dashboard|document)$/.test(tool) ? textOf(args.id) : ""
+async function targetOf(tool: string, args: JsonRecord, place: CallPlace): Promise<readonly LibraryEntry[]> {
+  if (/^(edit|write)_/.test(tool)) return documentsAt([textOf(args.path)], place)
+  if (!/^save_(dashboard|document)$/.test(tool)) return []
+  return useAppStore.getState().library.filter(({ id }) => id === args.id)
 }
 
-/** By the ids in their file names. In the chat beside a document the viewer keeps its file and the cloud in step. */
-function documentsIn(texts: readonly string[], chatId = ""): readonly LibraryEntry[] {
-  const { library, chats } = useAppStore.getState()
-  const ownId = chats[chatId]?.libraryDocId
-  return library.filter(({ id }) => id !== ownId && texts.some((text) => text.includes(id)))
+/**
+ * The documents whose own files the paths lead to, or the command names in full. In the chat beside a document the viewer
+ * keeps its file and the cloud in step.
+ */
+async function documentsAt(
+  paths: readonly string[],
+  { folder, chatId = "" }: CallPlace,
+  command = "",
+): Promise<readonly LibraryEntry[]> {
+  if (!command && !paths.some(Boolean)) return []
+  const ownId = useAppStore.getState().chats[chatId]?.libraryDocId
+  const written = command.replaceAll("\\ ", " ")
+  const isNamed = (file: string) => written.includes(file) || paths.some((path) => leadsTo(file, folder ?? "", path))
+  return [...(await libraryFiles())].flatMap(([file, entry]) => (entry.id !== ownId && isNamed(file) ? entry : []))
 }
-
-const OLD_COPY =
-  "The document's copy in the cloud, which others open, still shows what was there before. Say so, and offer to bring it up to date with upload_library_doc."
 
 /** How an agent gets to a document of somebody else; undefined for the user's own. */
 export function wayToShared({ id, kind }: Pick<LibraryEntry, "id" | "kind">): string | undefined {

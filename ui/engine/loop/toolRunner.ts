@@ -83,14 +83,15 @@ export function createToolRunner(
     }
     const invokeTool = getBridge()?.invokeTool
     if (!invokeTool) throw new Error("Not running in the desktop app.")
-    const chatId = options.meta?.chatId
-    await openLibraryFiles(name, args, chatId)
+    const place = { folder: options.root, chatId: options.meta?.chatId }
+    await openLibraryFiles(name, args, place)
     const answer = await invokeTool(name, args, options.root, { ...options.meta, ...(parent && { forScript: true }) })
     const result = answer.images ? { ...answer, images: await Promise.all(answer.images.map(asSeen)) } : answer
     media.fromHost(args, result)
-    noteCommandLog(name, args, result, chatId)
+    noteCommandLog(name, args, result, place.chatId)
     const text = toolResultText(result)
-    return { ok: result.ok, text: result.ok ? withCloudFacts(name, args, text, chatId) : text, images: result.images }
+    const told = result.ok ? await withCloudFacts(name, args, text, place) : text
+    return { ok: result.ok, text: told, images: result.images }
   }
 
   function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {

@@ -124,10 +124,13 @@ async function documentNamed(wanted: string, { library, cloudCopyOf }: AppSpaceC
   const [local, ...alike] = called(wanted, library)
   if (local) return { id: local.id, cloudId: cloudCopyOf(local.id), others: othersOf(local, alike) }
   // What others share lies here only once it was opened.
-  const [cloud, ...alikeThere] = called(wanted, (await quietly(callServer("listAutomationDocs")))?.documents ?? [])
+  const [cloud, ...alikeThere] = await calledInCloud(wanted)
   if (!cloud) throw new Error(`No Library document matches "${wanted}".`)
   return { id: cloud.id, cloudId: cloud.id, others: othersOf(cloud, alikeThere) }
 }
+
+const calledInCloud = async (wanted: string) =>
+  called(wanted, (await quietly(callServer("listAutomationDocs")))?.documents ?? [])
 
 /** The one with the id, or all with the title. */
 function called<Item extends { readonly id: string; readonly title: string }>(wanted: string, items: readonly Item[]) {
@@ -156,7 +159,11 @@ async function appOf(wanted: string, context: AppSpaceContext) {
   const app = cloudId && (await callServer("appForDoc", cloudId).catch(nullWhenGone))
   if (app) return { app, others }
   const { same_title = "" } = others
-  throw new Error(`This document has no app space yet. Call set_up_app_space first. ${same_title}`.trim())
+  const here = called(wanted, context.library).map(({ id }) => context.cloudCopyOf(id))
+  const [unopened] = (await calledInCloud(wanted)).filter(({ id }) => id !== cloudId && !here.includes(id))
+  const shared = unopened ? `In the cloud there is another one of that title, ${unopened.id}.` : ""
+  const reason = "This document has no app space yet. Call set_up_app_space first."
+  throw new Error([reason, same_title, shared].filter(Boolean).join(" "))
 }
 
 function nullWhenGone(error: unknown): null {

@@ -112,6 +112,16 @@ describe("app spaces", () => {
     assert.deepEqual(asked, [["appForDoc", "c2"]])
     assert.isTrue(answerOf(await read("shifts")).ok)
     assert.deepEqual(asked.at(-1), ["appForDoc", "c7"])
+
+    answers = {
+      listAutomationDocs: {
+        documents: [
+          { id: "c1", title: "Orders" },
+          { id: "c8", title: "Orders" },
+        ],
+      },
+    }
+    assert.match(answerOf(await read("Orders")).error, /no app space yet.* another one of that title, c8/)
   })
 
   test("a schedule carries only the fields of its kind", async () => {

@@ -16,6 +16,7 @@ import { resolveLibraryDocRef } from "./references.ts"
 const MAX_CHARS = 40_000
 const MARKUP_WITHIN = 500
 const NAMED_MATCHES = 5
+const UNOPENED = "What others share with the user, and was never opened here, is in cloud_list."
 
 export const readLibrary: AssistantTool = {
   schema: toolSchema(
@@ -56,14 +57,14 @@ function listDocuments(library: readonly LibraryEntry[], { pushCard }: Assistant
     note:
       library.length > 0
         ? "A Library card is shown in your dock. Pass doc=<id or title> to read one."
-        : "The Library is empty.",
+        : `The Library is empty. ${UNOPENED}`,
   }
 }
 
 function whyNotFound(library: readonly LibraryEntry[], wanted: string): string {
   const matches = library.filter(({ title }) => searchFor(wanted)(title))
   if (matches.length < 2) {
-    return `No Library document matches "${wanted}" - call read_library with no arguments to list them.`
+    return `No Library document matches "${wanted}" - call read_library with no arguments to list them. ${UNOPENED}`
   }
   const titles = matches.slice(0, NAMED_MATCHES).map(({ title }) => title)
   return `"${wanted}" matches ${matches.length} documents (${titles.join(" · ")}) - be more specific or use an id.`

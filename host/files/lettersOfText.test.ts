@@ -60,6 +60,7 @@ test.each([
     assert.equal(encodingByLetters(iconv.encode(text, "windows-1252"), country), "windows-1252")
 })
 
-test("in doubt a Polish computer reads Polish", () => {
-  assert.equal(encodingByLetters(iconv.encode("Piotr Wiśniewski;Kraków", "windows-1250"), "PL"), "windows-1250")
-})
+test.each(["Piotr Wiśniewski;Kraków", "Pliki są zjawiskiem", "Spotkanie w piątek"])(
+  "in doubt a Polish computer reads Polish: %s",
+  (text) => assert.equal(encodingByLetters(iconv.encode(text, "windows-1250"), "PL"), "windows-1250"),
+)

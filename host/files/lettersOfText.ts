@@ -52,7 +52,7 @@ export function encodingByLetters(content: Buffer, country = countryOfComputer):
   const told = guess(text, isWhole, "com")
   // No Windows program writes the ones of that name, and some of them differ by a few letters only.
   if (!LATIN.test(told) && !told.startsWith("iso-8859-")) return told
-  const own = guess(text, isWhole, country)
+  const own = guess(text, isWhole, country).replace("iso-8859-2", "windows-1250")
   if (told === "windows-1252") return letters.size < TELLING_LETTERS ? own : told
   return LATIN.test(told) && othersInWords(text, told, own) >= TELLING_IN_WORDS ? told : own
 }

@@ -123,6 +123,9 @@ test.each<[string, edit: DocxEditOp, rows: string[]]>([
     "^ Eve",
     "",
   ])
+  // A change of the merged cell moves on with it, also after another deletion.
+  const renamed = [{ paragraph: 3, delete: true }, { paragraph: 4, find: "IT", replace: "Tech" }, ...first!]
+  assert.include(shown(renamed), "Tech Bob")
   expect(() => editDocx(document, first!, { trackChanges: true })).toThrow("a merged cell begins in a table row")
   assert.include(bodyOf(editDocx(document, second!).document), "Ann")
   assert.notInclude(bodyOf(editDocx(document, [...first!, ...second!]).document), "Ann")

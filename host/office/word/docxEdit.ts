@@ -81,13 +81,15 @@ export function editDocx(
     date: (options.date ?? new Date()).toISOString().replace(/\.\d+Z$/, "Z"),
   })
   let draft = draftOf(source, part)
-  let beforeDeletions: string | undefined
+  /** The document before each deletion that follows another change. */
+  const formers: string[] = []
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
   const emptied = new Set<string>()
   const left = edits.map((one) => one ?? {})
-  for (let edit = left.shift(); edit; edit = left.shift()) {
-    if (edit.delete === true) beforeDeletions ??= withoutFilled(draftText(draft))
+  for (let edit = left.shift(), isDeleting = false; edit; edit = left.shift()) {
+    if (edit.delete === true && !isDeleting) formers.push(withoutFilled(draftText(draft)))
+    isDeleting = edit.delete === true
     const label = `edits[${applied.length}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     const noteEmptied = (text: string) => emptied.add(`${label}: ${text}`)
@@ -101,7 +103,7 @@ export function editDocx(
   const filled = withoutFilled(edited)
   if (filled !== edited)
     notes.add("the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are")
-  const { xml, isClean, hasMoved } = withoutEmptiedRows(filled, beforeDeletions ?? source, revision)
+  const { xml, isClean, hasMoved } = withoutEmptiedRows(filled, formers, revision)
   if (hasMoved) notes.add("a merged cell began in a deleted table row; it now begins in the next one, with its text")
   texts.write(pack.main, xml)
   return { applied, notes: [...notes, ...(isClean ? [] : emptied)], document: texts.pack() }

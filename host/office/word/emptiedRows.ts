@@ -32,12 +32,12 @@ const NEAR = 200
 const WITHOUT_ROWS = /<w:tbl>(?:(?!<w:tr[\s>]|<w:tbl>).)*?<\/w:tbl>/gs
 
 /**
- * Deletes the table rows of which all paragraphs were deleted. A merged cell that begins there has the text that it had
- * in `former` from the next row on. Answers whether there was one, and whether no other cell was left empty.
+ * Deletes the table rows of which all paragraphs were deleted. A merged cell that begins there has its last whole text
+ * among the `formers` from the next row on. Answers whether there was one, and whether no other cell was left empty.
  */
 export function withoutEmptiedRows(
   xml: string,
-  former: string,
+  formers: readonly string[],
   revision: Revision,
 ): { xml: string; isClean: boolean; hasMoved: boolean } {
   if (!xml.includes(GONE)) return { xml: xml.replace(MERGE_NUMBER, ""), isClean: true, hasMoved: false }
@@ -61,9 +61,8 @@ export function withoutEmptiedRows(
       if (!first || !goes(first.start)) continue
       const [number] = first.properties.match(MERGE_NUMBER) ?? []
       if (!number || revision.tracked) throw new Error(SHARED_CELL)
-      const cells = tableRows(former).rows.flatMap((one) => cellsOf(former, one))
-      const cell = cells.find(({ properties }) => properties.includes(number))!
-      moved.push({ start, end, text: former.slice(cell.start, cell.end) })
+      const text = formers.map((former) => cellNumbered(former, number)).findLast((cell) => !cell.includes(GONE))!
+      moved.push({ start, end, text })
     }
   const left = applySplices(xml, [...splices, ...moved])
   const whole = splices.length > 0 && !revision.tracked ? left.replace(WITHOUT_ROWS, "") : left
@@ -72,4 +71,10 @@ export function withoutEmptiedRows(
     isClean: !whole.includes(GONE),
     hasMoved: moved.length > 0,
   }
+}
+
+function cellNumbered(xml: string, number: string): string {
+  const cells = tableRows(xml).rows.flatMap((row) => cellsOf(xml, row))
+  const { start, end } = cells.find(({ properties }) => properties.includes(number))!
+  return xml.slice(start, end)
 }

@@ -111,6 +111,8 @@ export interface RoutineRun {
   readonly isCostUnknown?: boolean
   readonly output?: string
   readonly error?: string
+  /** Its model's provider is away, and nothing of an answer has come yet. */
+  readonly hasOnlyWaited?: boolean
   /** The conversation was handed over: the next run starts a new chat. */
   readonly rolled?: boolean
 }

@@ -203,12 +203,24 @@ test("a run that ends with the application or its page counts as failed, and the
   assert.lengthOf(due(), 1, "nothing is sent while no page listens")
 })
 
-test("a run that has only waited for its model provider is caught up after the next start", async () => {
-  const { fake: earlier, save } = start()
+test.each([
+  ["has only waited for its model provider is caught up", true, { repeat: "daily", atHour: 9, atMinute: 0 }, 1],
+  [
+    "was a one-off and has only waited is caught up too",
+    true,
+    { repeat: "once", runAt: new Date(at("02T09:00")).toISOString() },
+    1,
+  ],
+  ["has done something is not made anew", false, { repeat: "daily", atHour: 9, atMinute: 0 }, 0],
+] as const)("after the next start, a run that %s", async (_name, hasOnlyWaited, schedule, runs) => {
+  const { fake: earlier, due: dueBefore, save } = start()
   using _earlier = earlier
-  await save({ catchUp: true })
-  const { runId: id } = (await earlier.request("routines.fire", sample.id)) as { runId: string }
-  await earlier.request("routines.record", { id, routineId: sample.id, status: "running", error: "Waiting." })
+  await save({ catchUp: true, schedule } as never)
+  await earlier.request("routines.ready")
+  vi.setSystemTime(at("02T09:00"))
+  vi.advanceTimersByTime(60_000)
+  const { runId: id } = dueBefore()[0]!
+  await earlier.request("routines.record", { id, routineId: sample.id, status: "running", hasOnlyWaited })
   await earlier.quit()
   vi.setSystemTime(at("02T12:00"))
   const { fake, due } = start(earlier)
@@ -216,7 +228,7 @@ test("a run that has only waited for its model provider is caught up after the n
   await fake.ready()
   await fake.request("routines.ready")
   vi.advanceTimersByTime(60_000)
-  expect(due()).toMatchObject([{ trigger: "catchup" }])
+  expect(due()).toMatchObject(Array.from({ length: runs }, () => ({ trigger: "catchup" })))
 })
 
 test("a one-off is off once it has run, and cannot be switched on again", async () => {

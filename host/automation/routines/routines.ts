@@ -124,12 +124,13 @@ export function createRoutines(host: SharedHost) {
     const run = log.runs(routineId).find((one) => one.id === id)
     // The chat that it has begun is the one to keep going.
     const begun = routine.target?.kind === "rolling" && run?.chatId
-    // One that only waited for its model provider gives its time back, to be caught up.
-    const waited = routine.enabled && routine.catchUp && run?.error !== undefined
+    // One that has only waited for its model provider gives its time back, to be caught up. The last one had ended them.
+    const isOn = routine.enabled || routine.disabledReason?.startsWith("Finished")
+    const isFree = isOn && routine.catchUp && run?.hasOnlyWaited
     write({
       ...routine,
       ...NOT_RUNNING,
-      ...(waited && { nextRunAt: run.startedAt }),
+      ...(isFree && { enabled: true, disabledReason: undefined, nextRunAt: run.startedAt }),
       ...(begun && { liveChatId: run.chatId, iteration: run.iteration ?? routine.iteration }),
     })
     if (id) recordRun({ id, routineId, status: "failed", endedAt: Date.now(), error })

@@ -114,13 +114,15 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     if (cost.costUsd > reportedUsd) void report(cost)
     reportedUsd = Math.max(cost.costUsd, reportedUsd)
   }
-  let reportedWait = 0
+  let reported = { wait: 0, hasOnlyWaited: false }
   const reportWait = () => {
-    const { [chatId]: until = 0 } = useAppStore.getState().awaited
-    const wait = until > Date.now() ? until : 0
-    if (wait === reportedWait) return
-    reportedWait = wait
-    void report({ status: "running", ...(wait && { error: "Waiting for the model provider." }) })
+    const { awaited, chats } = useAppStore.getState()
+    const wait = (awaited[chatId] ?? 0) > Date.now() ? awaited[chatId]! : 0
+    const hasBegun = Boolean(chats[chatId]?.messages.at(-1)?.segments.length)
+    const hasOnlyWaited = !hasBegun && (wait > 0 || reported.hasOnlyWaited)
+    if (wait === reported.wait && hasOnlyWaited === reported.hasOnlyWaited) return
+    reported = { wait, hasOnlyWaited }
+    void report({ status: "running", hasOnlyWaited, ...(wait && { error: "Waiting for the model provider." }) })
   }
   const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS, () => {
     reportCost()

@@ -112,7 +112,8 @@ function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
     const isAccent = /^\p{M}/u.test(text) || x1 === x0
     const last = placed.at(-1)
     if (isAccent && HEBREW_OR_ARABIC.test(text)) early += text
-    else if (isAccent && last) placed[placed.length - 1] = { ...last, text: last.text + text }
+    else if (isAccent && last)
+      placed[placed.length - 1] = { ...last, text: last.text + text, x1: Math.max(last.x1, x + x1) }
     else {
       placed.push({ text: text + early, x0: x + x0, x1: x + x1, run })
       early = ""

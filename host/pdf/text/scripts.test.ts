@@ -47,15 +47,25 @@ test.each([
   assert.equal(pages[0]!.text, lines.join("\n"))
 })
 
-test("answers of a form that stand on different heights are not mixed", () => {
-  const drawn = (str: string, y: number) => {
-    const letters = [...str].flatMap((_, index) => [index, 6 * index, 6 * index + 6])
-    return { str, x: 50, y, w: 6 * str.length, size: 8, angle: 0, endsLine: false, letters, names: str }
-  }
-  const runs = inReadingOrder([drawn("דוד", 90), drawn("Porto", 60)])
-  assert.deepEqual(
-    runs.map(({ str }) => str),
-    ["דוד", "Porto"],
+const drawn = (str: string, x: number, y: number) => {
+  const letters = [...str].flatMap((_, index) => [index, 6 * index, 6 * index + 6])
+  return { str, x, y, w: 6 * str.length, size: 8, angle: 0, endsLine: false, letters, names: str }
+}
+
+test.each([
+  ["answers of a form that stand on different heights", [drawn("דוד", 50, 90), drawn("Porto", 50, 60)], "דוד|Porto"],
+  // The blanks come from another typeface.
+  [
+    "Hindi words whose blank is drawn last",
+    [drawn("राजा", 50, 90), drawn("राम", 80, 90), drawn(" ", 74, 90)],
+    "राजा राम",
+  ],
+])("%s stay whole", (_, runs, read) => {
+  assert.equal(
+    inReadingOrder(runs)
+      .map(({ str }) => str)
+      .join("|"),
+    read,
   )
 })
 

@@ -1,4 +1,4 @@
-import { FROM_THE_RIGHT, stretchesOf } from "../../../common/textDirection.ts"
+import { FROM_THE_RIGHT, isMostlyRightToLeft, stretchesOf } from "../../../common/textDirection.ts"
 import { withSeenLetters } from "./letterNames.ts"
 import { turn } from "./point.ts"
 import type { PdfTextRun } from "./textRun.ts"
@@ -34,10 +34,11 @@ const NARROW_IN_KOREAN = 0.22
  * scripts that are read from the right, and where a typeface lacked some letters, which are then drawn after all others.
  */
 export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
+  const isPageFromRight = isMostlyRightToLeft(runs.map(({ str }) => str).join(" "))
   const ordered: PdfTextRun[] = []
   let line: DrawnRun[] = []
   const endLine = () => {
-    ordered.push(...lineInOrder(line))
+    ordered.push(...lineInOrder(line, isPageFromRight))
     line = []
   }
   for (const run of runs) {
@@ -55,7 +56,7 @@ function isElsewhere(before: DrawnRun | undefined, run: DrawnRun): boolean {
   return Math.abs(turn(before, -run.angle).y - turn(run, -run.angle).y) > Math.max(before.size, run.size)
 }
 
-function lineInOrder(line: readonly DrawnRun[]): PdfTextRun[] {
+function lineInOrder(line: readonly DrawnRun[], isPageFromRight: boolean): PdfTextRun[] {
   const text = line.map(({ str }) => str).join("")
   if (line.some(({ str, letters }) => str.trim() && letters.length === 0)) return line.map(withoutLetters)
   const hasWordsFromRight = FROM_THE_RIGHT.test(text)
@@ -70,6 +71,7 @@ function lineInOrder(line: readonly DrawnRun[]): PdfTextRun[] {
     return read(
       letters.filter((letter, index) => !isOver(letter, index) || letters[index - 1]!.text !== letter.text),
       isEnd,
+      isPageFromRight,
     )
   // Elsewhere letters that lie on each other are no line: accents, fractions and words that are drawn twice.
   return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd)
@@ -124,11 +126,12 @@ function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
 }
 
 /** The runs of a line whose letters come as they stand on the page, from the left. */
-function read(letters: readonly PlacedLetter[], endsLine: boolean): PdfTextRun[] {
+function read(letters: readonly PlacedLetter[], endsLine: boolean, isPageFromRight = false): PdfTextRun[] {
   const placed = withBlanks(letters)
   const visual = placed.map(({ text }) => text[0] ?? " ").join("")
+  // A line may have more letters in its addresses and names of programs than in its own words.
   const fromRight = [...visual].filter((letter) => FROM_THE_RIGHT.test(letter)).length
-  const isFromRight = fromRight > (visual.match(/\p{L}/gu)?.length ?? 0) / 2
+  const isFromRight = isPageFromRight || fromRight > (visual.match(/\p{L}/gu)?.length ?? 0) / 2
   const runs: PdfTextRun[] = []
   for (const { from, to, isBackwards } of piecesOf(visual, isFromRight)) {
     const piece = placed.slice(from, to)

@@ -53,18 +53,23 @@ const drawn = (str: string, x: number, y: number) => {
 }
 
 test.each([
-  ["answers of a form that stand on different heights", [drawn("דוד", 50, 90), drawn("Porto", 50, 60)], "דוד|Porto"],
+  ["answers of a form that stand on different heights", [drawn("דוד", 50, 90), drawn("Porto", 50, 60)], "דוד|Porto|"],
   // The blanks come from another typeface.
   [
     "Hindi words whose blank is drawn last",
     [drawn("राजा", 50, 90), drawn("राम", 80, 90), drawn(" ", 74, 90)],
-    "राजा राम",
+    "राजा राम|",
+  ],
+  [
+    "Hebrew lines with a longer Latin name",
+    [drawn("םלשי ןהכ דוד", 50, 90), drawn("Excel ץבוק", 50, 60), drawn("Excel", 50, 30)],
+    "דוד כהן ישלם|קובץ Excel|Excel|",
   ],
 ])("%s stay whole", (_, runs, read) => {
   assert.equal(
     inReadingOrder(runs)
-      .map(({ str }) => str)
-      .join("|"),
+      .map(({ str, goesOn }) => (goesOn ? str : `${str}|`))
+      .join(""),
     read,
   )
 })

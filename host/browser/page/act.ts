@@ -203,11 +203,13 @@ function choose(option: HTMLOptionElement): PageAnswer {
 export function scrollScript(selector: string | undefined, direction: string, amount: number): PageAnswer {
   const page = document.scrollingElement ?? document.documentElement
   const named = selector ? [namedElement(selector)] : []
-  const around = [...boxesAround(named[0] ?? elementAt(innerWidth / 2, innerHeight / 2)), page]
+  const middle = elementAt(innerWidth / 2, innerHeight / 2)
+  const around = [...boxesAround(named[0] ?? middle), page]
   // The end of a list that was named is the end: what is around it stays. The browser may scroll the page for its body.
   const list = selector ? around.find((box) => box !== page && box !== document.body) : undefined
-  // The page is meant, and what lies in its middle only where the page itself stays.
-  const boxes = selector ? [...named, ...(list ? [list] : around)] : [...(isFixed(page) ? [] : [page]), ...around]
+  // The page is meant, and what lies in its middle only where the page itself stays, or lies behind a dialog.
+  const isBehind = isFixed(page) || isOverPage(middle)
+  const boxes = selector ? [...named, ...(list ? [list] : around)] : [...(isBehind ? [] : [page]), ...around]
   const moved = boxes.find((box) => scroll(box, direction, amount))
   const box = moved ?? list ?? page
   const place =
@@ -222,6 +224,11 @@ export function scrollScript(selector: string | undefined, direction: string, am
 /** A script could move it all the same, and with it what an application has put into its places. */
 const isFixed = (page: Element) =>
   [page, document.body].some((part) => part && /hidden|clip/.test(getComputedStyle(part).overflowY))
+
+function isOverPage(element: Element | null): boolean {
+  for (let part = element; part; part = parentOf(part)) if (getComputedStyle(part).position === "fixed") return true
+  return false
+}
 
 function namedElement(selector: string): Element {
   const matches = selectAll(selector)

@@ -16,10 +16,10 @@ class LibreOffice(Toolkit):
 
     def find_places(self, frame, hwnd):
         """In a window that is new or has moved it counts the menu bar only once it has seen the mouse there."""
-        pane = root_pane_of(frame)
+        holder, pane = root_pane_of(frame)
 
         def is_counted():
-            return self.box_of(pane).y == self.box_of(pane.get_parent()).y
+            return self.box_of(pane).y == self.box_of(holder).y
 
         if pane and not is_counted():
             acting.show_mouse(hwnd)
@@ -43,10 +43,12 @@ class LibreOffice(Toolkit):
 
 
 def root_pane_of(holder, depth=3):
-    """What its own controls lie in, beside the menu bar."""
-    if holder.get_role_name() == "root pane":
-        return holder
-    return next(filter(None, (root_pane_of(part, depth - 1) for part in children(holder, most=5))), None) if depth else None
+    """What its own controls lie in, beside the menu bar, behind the panel that holds it. Asked itself, it names the frame."""
+    for part in children(holder, most=5) if depth else ():
+        found = (holder, part) if part.get_role_name() == "root pane" else root_pane_of(part, depth - 1)
+        if found[1]:
+            return found
+    return None, None
 
 
 def is_silent_drop_down(item):

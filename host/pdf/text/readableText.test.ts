@@ -223,13 +223,18 @@ test.each(paragraphs)("%s", (_, lines, text) =>
   assert.deepEqual(withWholeWords([readableText(page(...lines.map((line): Piece[] => [[0, line]])), true)]), [text]),
 )
 
-test("where a word could have been divided, a browser's file has a blank that nobody reads", () => {
+test("blanks that the reader takes for some within words aren't read", () => {
   const item = (str: string, x: number, width: number) => {
     const transform = [10, 0, 0, 10, x, 700]
     return { str, dir: "ltr", transform, width, height: 10, fontName: "a", hasEOL: false }
   }
   const mark = { type: "beginMarkedContentProps", id: "", actualText: "\u00ad" }
   const end = { type: "endMarkedContent", id: "" }
-  const items = [item("com", 0, 15), mark, item(" ", 15, 3), end, item("mittee", 15, 30)]
-  assert.equal(readableText(runsOf({ items, styles: {}, lang: null })), "committee")
+  const read = (...items: (ReturnType<typeof item> | typeof end)[]) =>
+    readableText(runsOf({ items, styles: {}, lang: null }))
+  // Browsers draw one where a word could have been divided.
+  assert.equal(read(item("com", 0, 15), mark, item(" ", 15, 3), end, item("mittee", 15, 30)), "committee")
+  const accent = item("ं", 10, 0)
+  assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 9.94, 0.06), item("ह", 10, 6)), "सिंह")
+  assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 10, 3), item("ह", 13, 6)), "सिं ह")
 })

@@ -50,8 +50,10 @@ export function runsOf(content: TextContent): PdfTextRun[] {
   const runs: DrawnRun[] = []
   const marks: { readonly first: number; readonly place: ReplacedPlace | undefined; readonly text: string }[] = []
   for (const item of content.items) {
-    if ("str" in item) runs.push(drawnRun(item, content.styles[item.fontName]))
-    else if (item.type !== "endMarkedContent") {
+    if ("str" in item) {
+      const run = drawnRun(item, content.styles[item.fontName])
+      if (!isBesideAccent(run, runs.at(-1))) runs.push(run)
+    } else if (item.type !== "endMarkedContent") {
       const { tag, actualText } = item as Mark
       marks.push({ first: runs.length, place: placeInMark(tag ?? ""), text: withSeenLetters(actualText ?? "") })
     } else {
@@ -62,6 +64,10 @@ export function runsOf(content: TextContent): PdfTextRun[] {
   }
   return inReadingOrder(withDownwardLines(runs))
 }
+
+/** Behind an accent that is drawn on its own the reader takes what was rounded off for a blank. */
+const isBesideAccent = ({ str, w, size, endsLine }: DrawnRun, before: DrawnRun | undefined): boolean =>
+  str === " " && w < 0.02 * size && !endsLine && /^\p{M}+$/u.test(before?.str ?? "")
 
 function drawnRun(item: Item, style: TextContent["styles"][string] | undefined): DrawnRun {
   const [a, b, c, d, x, y] = (item.transform ?? NO_TRANSFORM) as [number, number, number, ...number[]]

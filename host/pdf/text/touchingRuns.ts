@@ -33,7 +33,7 @@ export function touchingRuns(items: readonly PdfTextRun[]): Map<number, number> 
     const gap = otherStart.x - start.x - run.w
     const touches =
       Math.abs(run.angle - other.angle) < 0.01 &&
-      otherStart.x > start.x &&
+      (otherStart.x > start.x || run.w === 0) &&
       Math.abs(otherStart.y - start.y) < rise * size &&
       gap < WIDEST_GAP * size &&
       gap > -DEEPEST_OVERLAP * size

@@ -29,6 +29,7 @@ test("the first greeting is said once, when it is whole", async () => {
   const [greeting, ...more] = await app.page<string[]>("said")
   assert.match(greeting!, /^Hi\b.*favorite color\?/s)
   assert.deepEqual(more, [])
+  assert.isDefined(await told("article", ""), "it can be read again")
   await app.signUp()
 })
 

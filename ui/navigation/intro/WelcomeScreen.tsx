@@ -117,7 +117,7 @@ function WelcomeReplyView({ text, isBusy, isGreeting }: { text: string; isBusy: 
       <p className="unseen" role="status">
         {!isBusy && !isGreeting && text}
       </p>
-      <article className="welcome-reply" aria-hidden="true">
+      <article className="welcome-reply" aria-hidden={isBusy || isGreeting}>
         <header>
           <BrandLogo size={20} /> Pelmora
         </header>

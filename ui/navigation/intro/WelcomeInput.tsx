@@ -8,6 +8,9 @@ const WELCOME_PLACEHOLDERS = [
   "What you do — be specific…",
 ]
 
+/** A screen reader is told only where the focus is in the end, so it stays a moment where it was before. */
+const FOCUS_MS = 100
+
 interface WelcomeInputProps {
   step: number
   isBusy: boolean
@@ -18,7 +21,9 @@ export function WelcomeInput({ step, isBusy, onSend }: WelcomeInputProps) {
   const [text, setText] = useState("")
   const box = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    if (!isBusy) box.current?.focus()
+    if (isBusy) return
+    const timer = setTimeout(() => box.current?.focus(), FOCUS_MS)
+    return () => clearTimeout(timer)
   }, [isBusy])
   const send = () => {
     if (!text.trim()) return

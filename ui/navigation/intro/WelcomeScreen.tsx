@@ -30,17 +30,20 @@ function useEndWhenSignedIn(): void {
 function Welcome() {
   const [hasBegun, setHasBegun] = useState(false)
   const conversation = useWelcomeConversation()
+  const screen = useRef<HTMLElement>(null)
   const { endIntro, skipIntro } = useAppStore.getState()
   const leave = (end: () => void) => () => {
     conversation.cancel()
     end()
   }
   const begin = () => {
+    // The pressed button goes. A screen reader would look for its next place itself, and not hear of the answer box.
+    screen.current?.focus()
     setHasBegun(true)
     conversation.begin()
   }
   return (
-    <main className={cx("welcome", { leaving: conversation.status === "leaving" })}>
+    <main ref={screen} tabIndex={-1} className={cx("welcome", { leaving: conversation.status === "leaving" })}>
       {conversation.burst > 0 && <i key={conversation.burst} className="burst" aria-hidden="true" />}
       {hasBegun ? (
         <WelcomeChat conversation={conversation} onLeave={leave(skipIntro)} />

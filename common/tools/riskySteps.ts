@@ -10,15 +10,15 @@ export const DANGEROUS =
  */
 const ORDERING = [
   "book now|^reserve$|reserve (?:now|my|your)|complete (?:my |your )?(?:booking|reservation)",
-  "bestellen|bezahlen|^(?:buchen|kaufen|reservieren)$|(?:jetzt|kostenpflichtig|verbindlich) (?:buchen|kaufen|reservieren|zahlen)",
+  "bestellen|bezahlen|^(?:buchen|kaufen|reservieren)$|(?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren|zahlen)",
   "(?:bestellung|buchung|kauf|reservierung|zahlung) (?:abschicken|absenden|abschließen|aufgeben|bestätigen)",
   "commander|payer|^(?:acheter|réserver)$|(?:acheter|réserver) maintenant",
-  "(?:passer|valider|finaliser|confirmer) (?:la |ma |votre |le |mon )?(?:commande|réservation|paiement|achat)",
-  "pagar|^(?:comprar|reservar)$|(?:comprar|reservar) (?:ahora|agora|ya|já)",
-  "(?:realizar|hacer|tramitar|finalizar|confirmar|fazer|concluir) (?:el |la |o |a )?(?:pedido|compra|reserva|pago|pagamento)",
+  "(?:passer|valider|finaliser|confirmer) (?:la |ma |votre |le |mon |l['’])?(?:commande|réservation|paiement|achat)",
+  "pagar|encomendar|^(?:comprar|reservar)$|(?:comprar|reservar) (?:ahora|agora|ya|já)",
+  "(?:realizar|hacer|tramitar|finalizar|completar|confirmar|fazer|concluir) (?:el |la |o |a )?(?:encomenda|pedido|compra|reserva|pago|pagamento)",
   "acquista|^(?:paga|prenota)$|e paga|(?:compra|ordina|paga|prenota) (?:ora|adesso|subito)",
   "(?:invia|completa|concludi|effettua|conferma) (?:l['’]|il |la )?(?:ordine|acquisto|pagamento|prenotazione)",
-  "betalen|^(?:kopen|reserveren)$|(?:bestel|betaal|boek|koop|reserveer) nu",
+  "betalen|^(?:kopen|reserveren)$|(?:bestel|betaal|boek|koop|reserveer) nu|nu kopen|en betaal|plaats bestelling",
   "(?:bestelling|betaling|boeking|reservering) (?:afronden|bevestigen|plaatsen)",
   "kupuję|kup teraz|zamów|zamawiam|zapłać|płacę|(?:za)?rezerwuj|złóż zamówienie",
   "potwierdź (?:płatność|rezerwację|zakup|zamówienie)",
@@ -32,13 +32,17 @@ const riskyActionPatterns: readonly RegExp[] = [
 ]
 
 /** "Search the archive" only looks. Selectors have other signs than words. */
-const SEARCHES = /^search (?!.*\band\b)[\p{L} .…]+$/iu
+const SEARCHES = /^[^\p{L}#.[]*search (?!.*\band\b)[\p{L} .…]+$/iu
 
 /** Judges the name, label, selector or key of a control; "btnSend" and "#submit-order" are read as words. */
 export function isRiskyControl(control: string): boolean {
   const name = control.normalize("NFC")
   const words = name.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
-  return !SEARCHES.test(name) && riskyActionPatterns.some((pattern) => pattern.test(name) || pattern.test(words))
+  // Without a price, an arrow, or what a selector has around it.
+  const alone = words.replace(/[^\p{L}]+|\b(?:btn|button|chf|eur|gbp|usd)\b/giu, " ").trim()
+  return (
+    !SEARCHES.test(name) && riskyActionPatterns.some((pattern) => [name, words, alone].some((one) => pattern.test(one)))
+  )
 }
 
 /**

@@ -21,7 +21,7 @@ export function foldText(text: string): FoldedText {
     const end = endOfLetter(text, at)
     const character = text.slice(start, end)
     at = end
-    const isSpace = /\s/.test(character) || (character === "|" && isApart(text, start))
+    const isSpace = isBlank(text, start)
     if (isSpace && (isAfterSpace || isWithinWord(text, start))) {
       isAfterSpace = true
       continue
@@ -35,8 +35,9 @@ export function foldText(text: string): FoldedText {
   return { text: pieces.join(""), normMap }
 }
 
-/** Where tables have empty cells, their columns are read with such marks between them. */
-const isApart = (text: string, mark: number): boolean => /^\s*$/.test((text[mark - 1] ?? "") + (text[mark + 1] ?? ""))
+/** Where tables have empty cells, their columns are read with marks between them, which are as good as blanks. */
+const isBlank = (text: string, at: number): boolean =>
+  /\s/.test(text[at]!) || (text[at] === "|" && /^\s*$/.test((text[at - 1] ?? "") + (text[at + 1] ?? "")))
 
 /** Scripts without blanks between words, which go on in the next line anywhere. */
 export const UNSPACED =
@@ -48,7 +49,7 @@ const LATIN = /[\p{N}\p{Script=Latin}]/u
 
 function isWithinWord(text: string, space: number): boolean {
   let next = space + 1
-  while (next < text.length && /\s/.test(text[next]!)) next++
+  while (next < text.length && isBlank(text, next)) next++
   const [before, after] = [text[space - 1] ?? "", text[next] ?? ""]
   if (before < "\u0e00" && after < "\u0e00") return false
   // Office programs leave a little room there, which readers take for a blank.

@@ -76,7 +76,10 @@ test.each([
 
 test.each([
   ["scriptsOfBrowser", ["長谷川", "لا نوافق", "مدة 30 يوما", "Windows", "דוד כהן ישלם 12", "शर्मा", "น้ำท่วม", "12円"]],
-  ["scriptsOfWriter", ["金额为1200元", "금액은 1200원", "لا نوافق", "शर्मा", "Nguyễn Văn", "500,50 ₽"]],
+  [
+    "scriptsOfWriter",
+    ["金额为1200元", "금액 | 1월 | 2월", "금액은 1200원", "لا نوافق", "शर्मा", "Nguyễn Văn", "500,50 ₽"],
+  ],
 ])("words in %s are found, and told from those beside them", async (name, words) => {
   const source = new TextSource(open(name))
   const [layer] = await source.layersOf([1])

@@ -48,11 +48,11 @@ export const AttachmentChips = memo(function AttachmentChips({ chatId }: { chatI
   )
 })
 
-/** Tells those who do not see the chips. */
+/** Tells those who do not see the chips. It has no role, as a status is read even while it is empty. */
 export function SpokenAttachments({ chatId }: { chatId: string }) {
   const { length } = useUnsentParts(chatId).attachments
   return (
-    <p className="unseen" role="status">
+    <p className="unseen" aria-live="polite" aria-atomic="true">
       {length > 0 && `${countOf(length, "file")} attached`}
     </p>
   )

@@ -91,8 +91,8 @@ function MultiViewSwitch() {
       >
         <LayoutGrid className="i" /> Multi-view <i className={cx("switch small", { on: isOn })} />
       </button>
-      {/* The press leads on to the message box, where nobody hears of the switch any more. */}
-      <p className="unseen" role="status">
+      {/* The press leads on to the message box, where nobody hears of the switch any more. An empty status would be read. */}
+      <p className="unseen" aria-live="polite" aria-atomic="true">
         {wasOn && (isOn ? "Multi-view is on" : "Multi-view is off")}
       </p>
     </>

@@ -1,4 +1,4 @@
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import type { LibraryEntry } from "../../common/records/library.ts"
 import { type App, startApp, store } from "../app.ts"
 import { TestChat } from "../engine/chat.ts"
@@ -77,7 +77,10 @@ test("Tab leads into a long document without links, where keys scroll it", async
   await app.page(`${store}.openLibraryDoc(${JSON.stringify(id)})`)
   await app.waitFor(".doc-frame iframe")
   await app.click("Edit with AI")
-  const isInside = () => app.page<boolean>(`document.activeElement.tagName === "IFRAME"`)
-  for (let stops = 0; stops < 40 && !(await isInside()); stops++) await app.press("Tab")
-  assert.isTrue(await isInside())
+  // Until its page has come, Tab passes over the frame.
+  const tab = async () => {
+    await app.press("Tab")
+    return app.page<string>("document.activeElement.tagName")
+  }
+  await expect.poll(tab).toBe("IFRAME")
 })

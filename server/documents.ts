@@ -133,6 +133,7 @@ export function listDocuments(
       source: row.source,
       content_chars: row.chars,
       collab_ready: row.ready === 1,
+      has_typed_text: row.seq > row.state_seq,
       active_editors: [
         ...new Map(
           services.presence

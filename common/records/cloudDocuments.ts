@@ -23,6 +23,8 @@ export interface CollabDocument {
   readonly content_chars?: number
   /** A co-editing state exists. */
   readonly collab_ready?: boolean
+  /** Its text has typed changes of which `updated_at` tells nothing yet. */
+  readonly has_typed_text?: boolean
   readonly created_at: string
   readonly updated_at: string
   /** Only of a document that is fetched alone, or that changed. */

@@ -87,8 +87,8 @@ const fetching = new Map<string, Promise<unknown>>()
 async function fetchChanged(get: GetState, cloudId: string, mirror: Mirror): Promise<void> {
   const now = await listed(cloudId)
   if (!now) return
-  // What is being typed counts as a change only when its writer leaves.
-  const isTypedIn = now.active_editors.length > 0
+  // What is typed counts as a change only when its writer leaves the document, which a quit does not wait for.
+  const isTypedIn = now.active_editors.length > 0 || now.has_typed_text
   if (!isTypedIn && now.updated_at === (await lastChangeSeen(mirrorKey(mirror.id), cloudId))) return
   const whole = await callServer("collabGetDoc", cloudId)
   const isTaken = await inCloudTurn(async () => {

@@ -13,9 +13,10 @@ let followed = ""
  * when that has changed since it was saved. Called whenever it may have.
  */
 export async function followTimeZone({ account, settings, refreshWorkflowSchedules }: AppStore): Promise<void> {
+  if (!hasServerApi() || !account) return
   const timezone = automationTimeZone(settings)
-  const wanted = `${account?.id} ${timezone}`
-  if (!hasServerApi() || !account || wanted === followed) return
+  const wanted = `${account.id} ${timezone}`
+  if (wanted === followed) return
   followed = wanted
   const isMoved = await quietly(moveSchedules(timezone))
   if (isMoved) await refreshWorkflowSchedules()

@@ -2,7 +2,7 @@ import { memo, useState } from "react"
 import { Spinner } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
-const compactNumber = new Intl.NumberFormat("en", { notation: "compact", maximumFractionDigits: 1 })
+const compactNumber = (number: number) => number.toLocaleString("en", { notation: "compact", maximumFractionDigits: 1 })
 
 /** How full the model's context is after the last answer. */
 export const ContextDetails = memo(function ContextDetails({ chatId }: { chatId: string }) {
@@ -32,7 +32,7 @@ export const ContextDetails = memo(function ContextDetails({ chatId }: { chatId:
         <i style={{ width: `${percent}%` }} />
       </span>
       <span className="cut">
-        {percent}% of {compactNumber.format(stats.contextWindow)} used
+        {percent}% of {compactNumber(stats.contextWindow)} used
         {speed > 0 && <> · {speed} tokens/s</>}
       </span>
       <i className="grow" />

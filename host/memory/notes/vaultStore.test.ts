@@ -6,6 +6,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   utimesSync,
   writeFileSync,
 } from "node:fs"
@@ -141,13 +142,18 @@ test("a folder that is gone has no notes, gets none, and comes back with all", (
 
 test("a change is seen though the file's time is the same, and an unchanged folder is not written", () => {
   const { store, put, path } = openVault({ Plan: "one" })
+  const file = join(path, "Plan.md")
   const longAgo = new Date("2025-01-01")
-  utimesSync(join(path, "Plan.md"), longAgo, longAgo)
+  utimesSync(file, longAgo, longAgo)
+  const written = Math.trunc(statSync(file).ctimeMs)
   store.scan()
   assert.isFalse(store.scan())
   const catalog = readFileSync(join(path, "index.md"), "utf8")
-  put("Plan", "two")
-  utimesSync(join(path, "Plan.md"), longAgo, longAgo)
+  // The clock by which the file system notes its changes goes in steps.
+  do {
+    put("Plan", "two")
+    utimesSync(file, longAgo, longAgo)
+  } while (Math.trunc(statSync(file).ctimeMs) === written)
   assert.isTrue(store.scan())
   assert.equal(store.notes()[0]?.content, "two")
   assert.notEqual(readFileSync(join(path, "index.md"), "utf8"), catalog)

@@ -29,6 +29,7 @@ test.each<[text: string, rightToLeft: boolean, shown: string]>([
   ["בין Acme Ltd. ביום 12/05.", true, "‹בין ›Acme Ltd‹. ביום 12/05.›"],
   ["(Windows 11) ו-C++ (כל f(x)).", true, "‹(›Windows 11‹) ו-›C++‹ (כל ›f(x)‹).›"],
   ["see שָׁלוֹם עולם 5, or (عربي) now", false, "see ‹שָׁלוֹם עולם 5›, or (‹عربي›) now"],
+  ["in Haifa (חיפה), 3 May; א) שלום", false, "in Haifa (‹חיפה›), 3 May; ‹א) שלום›"],
 ])("cut by direction: %s", (text, rightToLeft, shown) => {
   const marked = stretchesOf(text, rightToLeft).map((one) => (one.rightToLeft ? `‹${one.text}›` : one.text))
   assert.equal(marked.join(""), shown)

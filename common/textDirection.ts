@@ -45,7 +45,9 @@ const wordsOf = (own: string, other: string): RegExp => {
   const any = (characters: string) => `(?!${other})${characters}`
   const word = `(?:${any("[\\p{L}\\p{M}\\p{N}]")}){1,${MOST}}[+#%]*`
   const inBrackets = `\\((?:${any("[^()]")})*\\)`
-  return new RegExp(`(${own}[+#%]*(?:[^(\\p{L}\\p{M}\\p{N}\\u200f]*?(?:${inBrackets}|${word})){0,${MOST}})`, "u")
+  // The brackets around them end with them.
+  const between = `(?:[^()\\p{L}\\p{M}\\p{N}\\u200f]|(?<!\\([^()]*)\\))*?`
+  return new RegExp(`(${own}[+#%]*(?:${between}(?:${inBrackets}|${word})){0,${MOST}})`, "u")
 }
 const leftWords = wordsOf(LEFT, RIGHT)
 const rightWords = wordsOf(RIGHT, LEFT)

@@ -34,61 +34,21 @@ const NARROW_IN_KOREAN = 0.22
  * scripts that are read from the right, and where a typeface lacked some letters, which are then drawn after all others.
  */
 export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
-  const lines: DrawnRun[][] = [[]]
-  for (const run of runs) {
-    const line = lines.at(-1)!
-    const before = line.at(-1)
-    if (before?.endsLine || before?.replaces || run.replaces || isElsewhere(before, run)) lines.push([run])
-    else line.push(run)
+  const isPageFromRight = isMostlyRightToLeft(runs.map(({ str }) => str).join(" "))
+  const ordered: PdfTextRun[] = []
+  let line: DrawnRun[] = []
+  const endLine = () => {
+    ordered.push(...lineInOrder(line, isPageFromRight))
+    line = []
   }
-  const areFromRight = readFromRight(lines)
-  return lines.flatMap((line, index) => lineInOrder(line, areFromRight[index] === true))
+  for (const run of runs) {
+    if (run.replaces || isElsewhere(line.at(-1), run)) endLine()
+    line.push(run)
+    if (run.endsLine || run.replaces) endLine()
+  }
+  endLine()
+  return ordered
 }
-
-/**
- * Which lines of a page are read from the right. Most letters tell; but a line can have more of them in its addresses and
- * names of programs than in its own words, and is then read as the lines with which it begins, or else as the page.
- */
-function readFromRight(lines: readonly (readonly DrawnRun[])[]): boolean[] {
-  const texts = lines.map((line) => line.map(({ str }) => str).join(""))
-  if (!texts.some((text) => FROM_THE_RIGHT.test(text))) return []
-  const isPageFromRight = isMostlyRightToLeft(texts.join(" "))
-  const described = lines.map((line, index) => {
-    const places = placesOf(line)
-    const text = texts[index]!
-    return {
-      x0: Math.min(...places.map(({ x0 }) => x0)),
-      x1: Math.max(...places.map(({ x1 }) => x1)),
-      isMostly: isMostlyRightToLeft(text),
-      // The row of a table can have numbers and foreign names alone.
-      isOpen: FROM_THE_RIGHT.test(text) || (places.length > 1 && places.every(isBefore)),
-      hasLetters: /\p{L}/u.test(text),
-    }
-  })
-  const left = Math.min(...described.map(({ x0 }) => x0))
-  const lefts = described.filter(({ isOpen, hasLetters }) => !isOpen && hasLetters)
-  const rights = described.filter(({ isMostly }) => isMostly)
-  return described.map(({ x0, x1, isMostly, isOpen }) => {
-    if (isMostly || !isOpen) return isMostly
-    if (lefts.some((other) => Math.abs(other.x0 - x0) < 1)) return false
-    return rights.some((other) => Math.abs(other.x1 - x1) < 1) || (isPageFromRight && x0 > left + 1)
-  })
-}
-
-interface Place {
-  readonly x0: number
-  readonly x1: number
-}
-
-const placesOf = (line: readonly DrawnRun[]): Place[] =>
-  line
-    .filter(({ str }) => str.trim())
-    .map((run) => ({ x: turn(run, -run.angle).x, w: run.w }))
-    .map(({ x, w }) => ({ x0: x, x1: x + w }))
-
-/** Whether a piece stands to the left of the one that was drawn before it. */
-const isBefore = ({ x1 }: Place, index: number, all: readonly Place[]): boolean =>
-  index === 0 || x1 < all[index - 1]!.x0
 
 /** The answers of a form follow each other without an end of their lines. */
 function isElsewhere(before: DrawnRun | undefined, run: DrawnRun): boolean {
@@ -96,12 +56,11 @@ function isElsewhere(before: DrawnRun | undefined, run: DrawnRun): boolean {
   return Math.abs(turn(before, -run.angle).y - turn(run, -run.angle).y) > Math.max(before.size, run.size)
 }
 
-function lineInOrder(line: readonly DrawnRun[], isFromRight: boolean): PdfTextRun[] {
+function lineInOrder(line: readonly DrawnRun[], isPageFromRight: boolean): PdfTextRun[] {
   const text = line.map(({ str }) => str).join("")
   if (line.some(({ str, letters }) => str.trim() && letters.length === 0)) return line.map(withoutLetters)
   const hasWordsFromRight = FROM_THE_RIGHT.test(text)
-  if (!hasWordsFromRight && !isDrawnBackwards(line) && !WITH_ROOM.test(text))
-    return line.map((run) => (isFromRight ? { ...withoutLetters(run), isFromRight } : withoutLetters(run)))
+  if (!hasWordsFromRight && !isDrawnBackwards(line) && !WITH_ROOM.test(text)) return line.map(withoutLetters)
   // What only stretches an Arabic word has no name, and still leaves no gap in it.
   const named = line.flatMap(lettersOf).filter((letter) => letter.text || hasWordsFromRight)
   const letters = named.sort((one, other) => one.x0 - other.x0)
@@ -112,10 +71,10 @@ function lineInOrder(line: readonly DrawnRun[], isFromRight: boolean): PdfTextRu
     return read(
       letters.filter((letter, index) => !isOver(letter, index) || letters[index - 1]!.text !== letter.text),
       isEnd,
-      isFromRight,
+      isPageFromRight,
     )
   // Elsewhere letters that lie on each other are no line: accents, fractions and words that are drawn twice.
-  return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd, isFromRight)
+  return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd)
 }
 
 const withoutLetters = ({ letters: _, names: __, ...run }: DrawnRun): PdfTextRun => run
@@ -167,9 +126,14 @@ function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
 }
 
 /** The runs of a line whose letters come as they stand on the page, from the left. */
-function read(letters: readonly PlacedLetter[], endsLine: boolean, isFromRight: boolean): PdfTextRun[] {
-  const placed = withBlanks(letters)
+function read(line: readonly PlacedLetter[], endsLine: boolean, isPageFromRight = false): PdfTextRun[] {
+  const placed = withBlanks(line)
   const visual = placed.map(({ text }) => text[0] ?? " ").join("")
+  // A line may have more letters in its addresses and names of programs than in its own words.
+  const letters = lettersIn(visual)
+  const fromRight = letters.filter((letter) => FROM_THE_RIGHT.test(letter)).length
+  const isMostly = isPageFromRight || fromRight > letters.length / 2
+  const isFromRight = (fromRight < letters.length ? directionOfSigns(visual) : undefined) ?? isMostly
   const runs: PdfTextRun[] = []
   for (const { from, to, isBackwards } of piecesOf(visual, isFromRight)) {
     const piece = placed.slice(from, to)
@@ -193,6 +157,26 @@ function read(letters: readonly PlacedLetter[], endsLine: boolean, isFromRight: 
   }
   const last = runs.pop()
   return last ? [...runs, { ...last, goesOn: false, endsLine }] : []
+}
+
+const SIGNS = /([([]+)|[.,:;!?،؛؟)\]]+/gu
+const lettersIn = (text: string): string[] => text.match(/\p{L}/gu) ?? []
+
+/**
+ * Whether a line is read from the right, as its signs tell: a comma stands close to the word that is read before it, with
+ * a blank on its other side. Signs between words of one direction say nothing of the line.
+ */
+function directionOfSigns(visual: string): boolean | undefined {
+  let sum = 0
+  for (const { 0: signs, 1: opening, index } of visual.matchAll(SIGNS)) {
+    const [left, right] = [visual.slice(0, index), visual.slice(index + signs.length)]
+    // Numbers behind Latin words go with them in both directions.
+    if (/^\s+\p{N}/u.test(right)) continue
+    const [isFreeOnLeft, isFreeOnRight] = [!/\S$/.test(left), !/^\S/.test(right)]
+    const beside = [lettersIn(left).at(-1), lettersIn(right)[0]].map((letter) => letter && FROM_THE_RIGHT.test(letter))
+    if (isFreeOnLeft !== isFreeOnRight && beside[0] !== beside[1]) sum += isFreeOnLeft === !opening ? 1 : -1
+  }
+  return sum === 0 ? undefined : sum > 0
 }
 
 /** Room between letters is a blank, as far as there is none yet. */

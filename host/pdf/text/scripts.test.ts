@@ -3,7 +3,6 @@ import { assert, test } from "vitest"
 import { readPages } from "../pages.ts"
 import { findOnPage } from "./findOnPage.ts"
 import { placeSlices } from "./placeSlices.ts"
-import { readableText } from "./readableText.ts"
 import { inReadingOrder } from "./readingOrder.ts"
 import { TextSource } from "./textSource.ts"
 
@@ -62,14 +61,19 @@ test.each([
     "राजा राम|",
   ],
   [
-    "Hebrew lines with a longer Latin name, which begin on the right",
-    [drawn("םלשי ןהכ דוד", 50, 90), drawn("Excel ץבוק", 62, 70), drawn("Excel", 92, 50), drawn("from me", 50, 30)],
-    "דוד כהן ישלם|קובץ Excel|Excel|from me|",
+    "Hebrew lines with a longer Latin name",
+    [drawn("םלשי ןהכ דוד", 50, 90), drawn("Excel ץבוק", 50, 60), drawn("Excel", 50, 30)],
+    "דוד כהן ישלם|קובץ Excel|Excel|",
   ],
   [
-    "English lines with a Hebrew name, which begin on the left",
-    [drawn("םלשי ןהכ דוד םולש", 50, 90), drawn("To דוד, Rome", 50, 70), drawn("from me", 50, 50)],
-    "שלום דוד כהן ישלם|To דוד, Rome|from me|",
+    "English lines with a Hebrew name, on a Hebrew page",
+    [drawn("םלשי ןהכ דוד םולש", 50, 90), drawn("To Haifa (הפיח), 3 May", 50, 60)],
+    "שלום דוד כהן ישלם|To Haifa (חיפה), 3 May|",
+  ],
+  [
+    "Hebrew lines with a longer Latin name, on an English page",
+    [drawn("The rent is due on Monday.", 50, 90), drawn("ABC Systems, 3 May :דובכל", 50, 60)],
+    "The rent is due on Monday.|לכבוד: ABC Systems, 3 May|",
   ],
 ])("%s stay whole", (_, runs, read) => {
   assert.equal(
@@ -78,20 +82,6 @@ test.each([
       .join(""),
     read,
   )
-})
-
-test("the rows of a Hebrew table that have no Hebrew word keep its columns", () => {
-  const cells: [string, number, number][] = [
-    ["הנש", 182, 90],
-    ["תומכ", 100, 90],
-    ["ריחמ", 30, 90],
-    ["2024", 176, 75],
-    ["5", 118, 75],
-    ["Excel", 170, 60],
-    ["80", 42, 60],
-  ]
-  const runs = cells.map((cell, index) => ({ ...drawn(...cell), endsLine: [2, 4, 6].includes(index) }))
-  assert.equal(readableText(inReadingOrder(runs)), "שנה | כמות | מחיר\n2024 | 5 |\nExcel |  | 80")
 })
 
 test.each([

@@ -51,7 +51,7 @@ export class RunGlyphs {
 
   /** Those of a slice; nothing when they can't be told from the rest. */
   of(slice: RunSlice): number[] | undefined {
-    return ownGlyphs(this.run.str, slice, this.all, this.#glyphs)
+    return ownGlyphs(this.run, slice, this.all, this.#glyphs)
   }
 
   /** Where characters begin and end along the baseline. */
@@ -136,13 +136,21 @@ function withRoom(cover: Box, size: number, letters: number, beginnings: readonl
  * The two readers may differ about a sign here and there, so the run is not compared as a whole: when both have the
  * slice's letters equally often, the same one in turn is meant.
  */
-function ownGlyphs(text: string, slice: RunSlice, inRun: readonly number[], glyphs: PageGlyphs): number[] | undefined {
+function ownGlyphs(
+  { str: text, angle }: PdfTextRun,
+  slice: RunSlice,
+  inRun: readonly number[],
+  glyphs: PageGlyphs,
+): number[] | undefined {
   const wanted = lettersOf([...text.slice(slice.from, slice.to)]).text
   if (!wanted) return undefined
   const written = placesOf(wanted, lettersOf([...text]).text)
   const inTurn = written.indexOf(lettersOf([...text.slice(0, slice.from)]).text.length)
-  // Scripts that are read from the right may be drawn from the left, and only their joined letters may come turned around.
-  for (const order of [inRun, inRun.toReversed(), withTurnedPairs(inRun, glyphs)]) {
+  const placeOf = (index: number) => turn(glyphs.originOf(index), -angle).x
+  // Scripts that are read from the right may be drawn from the left, and only their joined letters may come turned around,
+  // or only the letters of each word.
+  const fromRight = inRun.toSorted((one, other) => placeOf(other) - placeOf(one))
+  for (const order of [inRun, inRun.toReversed(), withTurnedPairs(inRun, glyphs), fromRight]) {
     const drawn = lettersOf(order.map((index) => glyphs.textOf(index)))
     const places = placesOf(wanted, drawn.text)
     const at = places.length === written.length ? places[inTurn] : undefined
@@ -164,8 +172,18 @@ function withTurnedPairs(letters: readonly number[], glyphs: PageGlyphs): number
   return turned
 }
 
+/** In a text of both directions one reader has brackets as they are seen, the other one as they are read. */
 const lettersOf = (pieces: readonly string[]) =>
-  foldPieces(pieces.map((piece) => (piece === DIVIDING_HYPHEN ? "-" : piece.replace(/[\s\p{Cf}]/gu, ""))))
+  foldPieces(
+    pieces.map((piece) =>
+      piece === DIVIDING_HYPHEN
+        ? "-"
+        : piece
+            .replace(/[\s\p{Cf}]/gu, "")
+            .replaceAll(")", "(")
+            .replaceAll("]", "["),
+    ),
+  )
 
 function placesOf(wanted: string, text: string): number[] {
   const places: number[] = []

@@ -31,6 +31,7 @@ const writer = [
   "지급 | 30 |",
   "액 |  | 12",
 ]
+const bothDirections = ["The rent in Tel Aviv (תל אביב), 12 months.", "לכבוד: חברת ABC Systems Ltd."]
 /** The text that was recognised in a slanting scan. */
 const askew = [
   "Please find enclosed the contract, which both",
@@ -41,6 +42,7 @@ const askew = [
 test.each([
   ["scriptsOfBrowser", browser],
   ["scriptsOfWriter", writer],
+  ["bothDirections", bothDirections],
   ["askew", askew],
 ])("%s is read as a person reads it", async (name, lines) => {
   const { pages } = await readPages(open(name))
@@ -90,6 +92,7 @@ test.each([
     "scriptsOfWriter",
     ["金额为1200元", "금액 | 1월 | 2월", "금액은 1200원", "لا نوافق", "शर्मा", "Nguyễn Văn", "500,50 ₽"],
   ],
+  ["bothDirections", ["Tel Aviv (תל אביב), 12 months", "חברת ABC"]],
 ])("words in %s are found, and told from those beside them", async (name, words) => {
   const source = new TextSource(open(name))
   const [layer] = await source.layersOf([1])

@@ -37,8 +37,13 @@ export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
   const isPageFromRight = isMostlyRightToLeft(runs.map(({ str }) => str).join(" "))
   const ordered: PdfTextRun[] = []
   let line: DrawnRun[] = []
+  let isTableFromRight = false
   const endLine = () => {
-    ordered.push(...lineInOrder(line, isPageFromRight))
+    const cells = cellsFromRight(line)
+    const read = lineInOrder(line, isPageFromRight, isTableFromRight && cells > 1)
+    // A single piece of text tells nothing of the table in which it may stand.
+    if (cells !== 1 && line.some(({ str }) => str.trim())) isTableFromRight = read.some((run) => run.isFromRight)
+    ordered.push(...read)
     line = []
   }
   for (const run of runs) {
@@ -56,11 +61,28 @@ function isElsewhere(before: DrawnRun | undefined, run: DrawnRun): boolean {
   return Math.abs(turn(before, -run.angle).y - turn(run, -run.angle).y) > Math.max(before.size, run.size)
 }
 
-function lineInOrder(line: readonly DrawnRun[], isPageFromRight: boolean): PdfTextRun[] {
+/**
+ * How many cells of a table stand on a line, each to the left of the one that was drawn before it; 0 for other lines. In
+ * tables that are read from the right, rows can have numbers and foreign names alone.
+ */
+function cellsFromRight(line: readonly DrawnRun[]): number {
+  let [start, end, cells] = [Number.POSITIVE_INFINITY, 0, 0]
+  for (const run of line.filter(({ str }) => str.trim())) {
+    const { x } = turn(run, -run.angle)
+    const room = KERNING * run.size
+    if (x + run.w < start - room) [start, cells] = [x, cells + 1]
+    else if (Math.abs(x - end) > room) return 0
+    end = x + run.w
+  }
+  return cells
+}
+
+function lineInOrder(line: readonly DrawnRun[], isPageFromRight: boolean, isRowFromRight: boolean): PdfTextRun[] {
   const text = line.map(({ str }) => str).join("")
   if (line.some(({ str, letters }) => str.trim() && letters.length === 0)) return line.map(withoutLetters)
   const hasWordsFromRight = FROM_THE_RIGHT.test(text)
-  if (!hasWordsFromRight && !isDrawnBackwards(line) && !WITH_ROOM.test(text)) return line.map(withoutLetters)
+  if (!hasWordsFromRight && !isDrawnBackwards(line) && !WITH_ROOM.test(text))
+    return line.map((run) => ({ ...withoutLetters(run), ...(isRowFromRight && { isFromRight: true }) }))
   // What only stretches an Arabic word has no name, and still leaves no gap in it.
   const named = line.flatMap(lettersOf).filter((letter) => letter.text || hasWordsFromRight)
   const letters = named.sort((one, other) => one.x0 - other.x0)
@@ -74,7 +96,7 @@ function lineInOrder(line: readonly DrawnRun[], isPageFromRight: boolean): PdfTe
       isPageFromRight,
     )
   // Elsewhere letters that lie on each other are no line: accents, fractions and words that are drawn twice.
-  return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd)
+  return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd, isRowFromRight)
 }
 
 const withoutLetters = ({ letters: _, names: __, ...run }: DrawnRun): PdfTextRun => run
@@ -126,7 +148,7 @@ function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
 }
 
 /** The runs of a line whose letters come as they stand on the page, from the left. */
-function read(line: readonly PlacedLetter[], endsLine: boolean, isPageFromRight = false): PdfTextRun[] {
+function read(line: readonly PlacedLetter[], endsLine: boolean, isPageFromRight: boolean): PdfTextRun[] {
   const placed = withBlanks(line)
   const visual = placed.map(({ text }) => text[0] ?? " ").join("")
   // A line may have more letters in its addresses and names of programs than in its own words.

@@ -3,6 +3,7 @@ import { assert, test } from "vitest"
 import { readPages } from "../pages.ts"
 import { findOnPage } from "./findOnPage.ts"
 import { placeSlices } from "./placeSlices.ts"
+import { readableText } from "./readableText.ts"
 import { inReadingOrder } from "./readingOrder.ts"
 import { TextSource } from "./textSource.ts"
 
@@ -84,6 +85,29 @@ test.each([
       .join(""),
     read,
   )
+})
+
+test("the rows of a Hebrew table that have no Hebrew word keep its columns", () => {
+  const rows: [string, number][][] = [
+    [
+      ["הנש", 182],
+      ["תומכ", 100],
+      ["ריחמ", 30],
+    ],
+    [
+      ["2024", 176],
+      ["5", 118],
+    ],
+    [["Windows", 158]],
+    [
+      ["Excel", 170],
+      ["80", 42],
+    ],
+  ]
+  const runs = rows.flatMap((row, line) =>
+    row.map(([text, x], index) => ({ ...drawn(text, x, 90 - 15 * line), endsLine: index === row.length - 1 })),
+  )
+  assert.equal(readableText(inReadingOrder(runs)), "שנה | כמות | מחיר\n2024 | 5 |\nWindows\nExcel |  | 80")
 })
 
 test.each([

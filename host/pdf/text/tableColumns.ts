@@ -9,8 +9,9 @@ interface Column {
 }
 
 /** The rows of all tables as they are read, by their lines; "" for lines that are read as a part of one before. */
-export function rowsIn(lines: readonly TextLine[]): ReadonlyMap<TextLine, string> {
+export function rowsIn(drawn: readonly TextLine[]): ReadonlyMap<TextLine, string> {
   const rows = new Map<TextLine, string>()
+  const lines = facingTheirTable(drawn)
   for (let first = 0; first < lines.length; first++) {
     if (!hasCells(lines[first]!)) continue
     // Rows can stand far apart, or have cells of many lines. Only what is a table as a whole is taken for one with such.
@@ -22,7 +23,19 @@ export function rowsIn(lines: readonly TextLine[]): ReadonlyMap<TextLine, string
     if (!table) addRows(rows, block, false)
     first += block.length - 1
   }
-  return rows
+  return new Map(drawn.flatMap((line, index) => (rows.has(lines[index]!) ? [[line, rows.get(lines[index]!)!]] : [])))
+}
+
+/** A foreign name alone in a row is no less a part of a table that is read from the right. */
+function facingTheirTable(lines: readonly TextLine[]): TextLine[] {
+  let isFromRight = false
+  return lines.map((line) => {
+    if (hasCells(line)) isFromRight = line.isFromRight
+    if (hasCells(line) || line.isFromRight === isFromRight) return line
+    const shift = -line.x0 - line.x1
+    const words = line.words.map((word) => ({ ...word, x0: word.x0 + shift, x1: word.x1 + shift }))
+    return { ...line, words, x0: line.x0 + shift, x1: line.x1 + shift }
+  })
 }
 
 /** Whether the lines are a table, also one whose columns nobody could tell. */

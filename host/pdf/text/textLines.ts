@@ -13,6 +13,8 @@ export interface TextLine {
   readonly size: number
   readonly angle: number
   readonly isMonospaced: boolean
+  /** Its places are counted from the right. */
+  readonly isFromRight: boolean
 }
 
 export interface LineWord {
@@ -100,6 +102,7 @@ function lineOf(
     size: main.size,
     angle: main.angle,
     isMonospaced: !!main.isMonospaced,
+    isFromRight: !!main.isFromRight,
   }
 }
 

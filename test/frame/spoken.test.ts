@@ -63,6 +63,12 @@ test("a chat's menu gives way to a question", async () => {
   await app.press("Escape")
 })
 
+test("a row of the sidebar is called like its chat alone, also while it shows its buttons", async () => {
+  await app.hover("[data-chat-id]")
+  await app.waitFor("[data-chat-id] [title=Archive]")
+  assert.isDefined(await told("treeitem", "Read Holiday plan"))
+})
+
 test("of several tiles each is called like its chat", async () => {
   await app.page(`${store}.toggleMultiView()`)
   await app.waitFor(".tiles")

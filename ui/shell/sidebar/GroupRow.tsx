@@ -53,7 +53,8 @@ function GroupColorButton({ group, projectId }: { group: ChatGroup; projectId: s
   const button = useRef<HTMLButtonElement>(null)
   const [isOpen, setIsOpen] = useState(false)
   return (
-    <>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own
+    <div role="group" className="contents">
       <button
         ref={button}
         type="button"
@@ -95,6 +96,6 @@ function GroupColorButton({ group, projectId }: { group: ChatGroup; projectId: s
           />
         ))}
       </AnchoredPopover>
-    </>
+    </div>
   )
 }

@@ -71,11 +71,13 @@ export function RowName({ children, onRename }: { children: string; onRename?: (
   )
 }
 
+/** A group, so that its buttons are no part of the row's name. */
 function RowTools({ children }: { children: ReactNode }) {
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps presses of its buttons from the row
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset has a look of its own
     // biome-ignore lint/a11y/useKeyWithClickEvents: it only keeps presses of its buttons from the row
     <div
+      role="group"
       className="tools"
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}

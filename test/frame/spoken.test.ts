@@ -58,7 +58,7 @@ test("a chat's menu gives way to a question", async () => {
   assert.isDefined(await told("menu", "Chat"))
   await app.click("Delete chat…")
   await app.waitFor("This permanently deletes")
-  assert.isDefined(await told("alertdialog", "Delete “Holiday plan”?"))
+  assert.match((await told("dialog", "Delete “Holiday plan”?"))!, /^This permanently deletes .* be undone\.$/)
   assert.isUndefined(await told("menu", "Chat"))
   await app.press("Escape")
 })

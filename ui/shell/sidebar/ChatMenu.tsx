@@ -1,5 +1,5 @@
 import { Archive, CalendarClock, Link2, Pencil, Trash2, Unlink2 } from "lucide-react"
-import { useState } from "react"
+import { useId, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { Button, FloatingPanel, MenuItem, type PanelPlace } from "../../kit/index.ts"
 import { textScale } from "../../kit/textScale.ts"
@@ -31,6 +31,7 @@ function inWindow(place: PanelPlace): PanelPlace {
 }
 
 function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenuProps, "place">) {
+  const id = useId()
   const [isDeleting, setIsDeleting] = useState(false)
   const app = useAppStore.getState()
   const choose = (act: () => unknown) => () => {
@@ -40,11 +41,12 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
   if (isDeleting) {
     const question = `Delete “${chat.title}”?`
     return (
-      <div className="ask" role="alertdialog" aria-label={question}>
+      // An alert would be read out as it appears, and again as the keyboard moves into it.
+      <div className="ask" role="dialog" aria-label={question} aria-describedby={`${id} ${id}-shared`}>
         <h3>{question}</h3>
-        <p>This permanently deletes the chat and its messages. This can't be undone.</p>
+        <p id={id}>This permanently deletes the chat and its messages. This can't be undone.</p>
         {sharedDocOf(chat, app.account) && (
-          <p>
+          <p id={`${id}-shared`}>
             {chat.sharedRole === "owner"
               ? "The others in it keep only their own copies."
               : "You leave it; the others keep it."}

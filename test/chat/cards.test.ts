@@ -27,6 +27,33 @@ test("a sign-in is typed on its card, and the model hears only that it was saved
   assert.notInclude(JSON.stringify([await chat.requests(), await chat.record()]), "hunter22")
 })
 
+test("Arabic words stand in their own order on a card, and no line tears a flag between them", async () => {
+  const command = `rm -r ${"احذف الملف --one-file-system ./old-plans ".repeat(9)}`
+  const chat = await TestChat.open(app, [{ steps: [{ call: "run_shell", args: { command } }] }, { steps: [] }])
+  await chat.send("Tidy up")
+  await app.waitFor(".card .asked")
+  const drawn = (word: string) =>
+    app.page<{ left: number; height: number }[]>(`(() => {
+      const card = document.querySelector(".card .asked")
+      const texts = document.createTreeWalker(card, NodeFilter.SHOW_TEXT)
+      const letters = []
+      while (texts.nextNode()) for (const at of texts.currentNode.data.split("").keys()) letters.push([texts.currentNode, at])
+      return [...card.textContent.matchAll("${word}")].map(({ index, 0: { length } }) => {
+        const range = new Range()
+        range.setStart(...letters[index])
+        range.setEnd(...letters[index + length - 1])
+        return range.getBoundingClientRect().toJSON()
+      })
+    })()`)
+  const [[first], [second]] = await Promise.all([drawn("احذف"), drawn("الملف")])
+  assert.isBelow(second!.left, first!.left)
+  const whole = [...(await drawn("--one-file-system")), ...(await drawn("./old-plans"))]
+  assert.isNotEmpty(whole)
+  for (const { height } of whole) assert.isBelow(height, 25, "on one line")
+  await app.click("Deny")
+  await chat.settled()
+})
+
 test("the card for machines ends the turn, and the model hears what became of it", async () => {
   const chat = await TestChat.open(app, [
     { steps: [{ call: "desktop_setup", args: { why: "To work beside you." } }] },

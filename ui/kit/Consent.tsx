@@ -1,4 +1,5 @@
-import { Fragment, memo, useEffect, useState } from "react"
+import { memo, useEffect, useState } from "react"
+import { FROM_THE_RIGHT } from "../../common/textDirection.ts"
 import { Button, type ButtonProps } from "./Button.tsx"
 import { cx } from "./cx.ts"
 
@@ -49,13 +50,25 @@ function Line({ text, isShort }: { text: string; isShort: boolean }) {
 
 /** No line tears them, and a screen reader says an element of its own by itself. */
 const PLAIN_WORD = /^[“"'(]?[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\d]*[”"').,;:!?]*$/u
+/** With the letter behind it. */
+const SIGN_IN_WORD = /([^\p{L}\p{M}\p{N}\s]+\S\p{M}*)/u
 
-/** Lines break between words alone: a flag that is torn at its hyphens reads like another command. */
-const wordsOf = (text: string) =>
-  text.split(/(\s+)/).map((part, index) =>
-    // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
-    index % 2 || PLAIN_WORD.test(part) ? <Fragment key={index}>{part}</Fragment> : <span key={index}>{part}</span>,
-  )
+/**
+ * Lines break between words alone: a flag that is torn at its hyphens reads like another command. Boxes stand from left
+ * to right, whatever is in them. So beside Arabic or Hebrew there are none, and each sign holds on to the letter behind it.
+ */
+const wordsOf = (text: string) => {
+  const hasBoxes = !FROM_THE_RIGHT.test(text)
+  return text.split(hasBoxes ? /(\S+)/ : SIGN_IN_WORD).map((part, index) => {
+    if (index % 2 === 0 || PLAIN_WORD.test(part)) return part
+    return (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
+      <span key={index} className={hasBoxes ? "box" : "joint"}>
+        {part}
+      </span>
+    )
+  })
+}
 
 interface AnswersProps extends Pick<ButtonProps, "size"> {
   refuse: string

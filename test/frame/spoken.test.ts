@@ -63,6 +63,16 @@ test("a chat's menu gives way to a question", async () => {
   await app.press("Escape")
 })
 
+test("a dialog's question is told to whoever the keyboard leads into it", async () => {
+  await app.page(`(({ activeChatId, chats, createChat, linkChats, requestChatMove }) => {
+    linkChats(createChat(undefined, { inBackground: true }), activeChatId)
+    requestChatMove(activeChatId, { projectId: chats[activeChatId].projectId, groupId: null })
+  })(${store})`)
+  await app.waitFor("Unlink & move")
+  assert.match((await told("dialog", "You are about to unlink a chat"))!, /^Moving “Holiday plan” out .* each other\.$/)
+  await app.click("Unlink & move")
+})
+
 test("a row of the sidebar is called like its chat alone, also while it shows its buttons", async () => {
   await app.hover("[data-chat-id]")
   await app.waitFor("[data-chat-id] [title=Archive]")

@@ -164,7 +164,7 @@ test("a document keeps records and asks a model once it has a server side, whose
   await leave()
   await app.click("Cloud")
   await app.click("[title='Delete from the cloud']")
-  const question = `document.querySelector("[role=alertdialog]")?.textContent`
+  const question = `document.querySelector(".modal")?.textContent`
   await app.waitUntil(`${question}?.includes("Everything entered in it is deleted for good: 1 record.")`)
   await app.click("Cancel")
   await open(desk)

@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react"
-import type { ReactNode } from "react"
+import { type ReactNode, useId } from "react"
 import { Button, type ButtonProps } from "./Button.tsx"
 import { Answers } from "./Consent.tsx"
 import { cx } from "./cx.ts"
@@ -35,19 +35,28 @@ export function ConfirmDialog({
   confirmVariant = danger ? "danger" : "primary",
   unbidden = false,
 }: ConfirmDialogProps) {
+  const id = useId()
   useEscape(open, onClose)
   const confirm = () => {
     onConfirm()
     onClose()
   }
   return (
-    <Modal open={open} onClose={onClose} role="alertdialog" label={title} unbidden={unbidden}>
+    <Modal
+      open={open}
+      onClose={onClose}
+      // An alert is read out as it appears, a dialog as the keyboard moves into it.
+      role={unbidden ? "alertdialog" : "dialog"}
+      label={title}
+      describedBy={id}
+      unbidden={unbidden}
+    >
       <section className="dialog">
         <header>
           <i className={cx("tile-icon", danger ? "danger" : confirmVariant === "primary" && "accent")}>{icon}</i>
           <div>
             <h2>{title}</h2>
-            {message && <p>{message}</p>}
+            {message && <p id={id}>{message}</p>}
           </div>
         </header>
         {unbidden ? (

@@ -16,6 +16,8 @@ export interface ModalProps {
   role?: "dialog" | "alertdialog"
   /** For screen readers. */
   label?: string
+  /** The id of what they read out after the label. */
+  describedBy?: string
   /** It comes by itself: whoever is writing just then keeps the keyboard. */
   unbidden?: boolean
 }
@@ -31,6 +33,7 @@ function OpenModal({
   align = "center",
   role = "dialog",
   label,
+  describedBy,
   unbidden,
 }: Omit<ModalProps, "open">) {
   const content = useRef<HTMLDivElement>(null)
@@ -56,6 +59,7 @@ function OpenModal({
         role={role}
         aria-modal="true"
         aria-label={label}
+        aria-describedby={describedBy}
         tabIndex={-1}
         className="modal"
         initial={{ opacity: 0, y: 16, scale: 0.97 }}

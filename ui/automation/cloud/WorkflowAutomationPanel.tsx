@@ -1,6 +1,6 @@
 import "./cloud.css"
 import { ChevronDown, Play, Trash2 } from "lucide-react"
-import { type ReactNode, useState } from "react"
+import { type ReactNode, useId, useState } from "react"
 import { automationTimeZone } from "../../account/timeZones.ts"
 import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -22,6 +22,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
   const timezone = useAppStore((state) => automationTimeZone(state.settings))
   const [isOpen, setIsOpen] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
+  const questionId = useId()
   const now = Date.now()
   const cannotRun = runBlocker(form, owner.workflow, now, timezone)
   const cannotSave = saveBlocker(form, owner.workflow, now, timezone)
@@ -99,8 +100,13 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
           </footer>
         </>
       )}
-      <Modal open={isDeleting} onClose={() => setIsDeleting(false)} role="alertdialog" label="Delete this automation?">
-        <DeleteDialog onClose={() => setIsDeleting(false)}>
+      <Modal
+        open={isDeleting}
+        onClose={() => setIsDeleting(false)}
+        label="Delete this automation?"
+        describedBy={questionId}
+      >
+        <DeleteDialog id={questionId} onClose={() => setIsDeleting(false)}>
           <Button
             variant="danger"
             size="sm"
@@ -116,7 +122,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
 }
 
 /** Stays open when the deletion fails. */
-function DeleteDialog({ onClose, children }: { onClose: () => void; children: ReactNode }) {
+function DeleteDialog({ id, onClose, children }: { id: string; onClose: () => void; children: ReactNode }) {
   useEscape(true, onClose)
   return (
     <section className="dialog">
@@ -126,7 +132,7 @@ function DeleteDialog({ onClose, children }: { onClose: () => void; children: Re
         </i>
         <div>
           <h2>Delete this automation?</h2>
-          <p>
+          <p id={id}>
             This removes the schedule <strong>and all of its run output</strong>. This can't be undone. To just stop it
             running while keeping the output, flip the switch <strong>off</strong> instead.
           </p>

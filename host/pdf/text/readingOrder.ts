@@ -1,5 +1,6 @@
 import { FROM_THE_RIGHT, isMostlyRightToLeft, stretchesOf } from "../../../common/textDirection.ts"
 import { withSeenLetters } from "./letterNames.ts"
+import { isReadFromRight, type Surroundings } from "./lineDirection.ts"
 import { turn } from "./point.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
@@ -35,25 +36,31 @@ const NARROW_IN_KOREAN = 0.22
  */
 export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
   const isPageFromRight = isMostlyRightToLeft(runs.map(({ str }) => str).join(" "))
-  const ordered: PdfTextRun[] = []
-  let line: DrawnRun[] = []
-  let isTableFromRight = false
-  const endLine = () => {
-    const cells = cellsFromRight(line)
-    const read = lineInOrder(line, isPageFromRight, isTableFromRight && cells > 1)
-    // A single piece of text tells nothing of the table in which it may stand.
-    if (cells !== 1 && line.some(({ str }) => str.trim())) isTableFromRight = read.some((run) => run.isFromRight)
-    ordered.push(...read)
-    line = []
-  }
+  const lines: DrawnRun[][] = [[]]
   for (const run of runs) {
-    if (run.replaces || isElsewhere(line.at(-1), run)) endLine()
-    line.push(run)
-    if (run.endsLine || run.replaces) endLine()
+    const before = lines.at(-1)!.at(-1)
+    if (before?.endsLine || before?.replaces || run.replaces || isElsewhere(before, run)) lines.push([])
+    lines.at(-1)!.push(run)
   }
-  endLine()
-  return ordered
+  let isTableFromRight = false
+  return lines.flatMap((line, index) => {
+    const cells = cellsFromRight(line)
+    const next = () => seenTextOf(lines.slice(index + 1).find(hasText) ?? [])
+    const read = lineInOrder(line, { isPageFromRight, isRowFromRight: isTableFromRight && cells > 1, next })
+    // A single piece of text tells nothing of the table in which it may stand.
+    if (cells !== 1 && hasText(line)) isTableFromRight = read.some((run) => run.isFromRight)
+    return read
+  })
 }
+
+const hasText = (line: readonly DrawnRun[]): boolean => line.some(({ str }) => str.trim())
+
+const seenTextOf = (line: readonly DrawnRun[]): string =>
+  line
+    .flatMap(lettersOf)
+    .sort((one, other) => one.x0 - other.x0)
+    .map(({ text }) => text)
+    .join("")
 
 /** The answers of a form follow each other without an end of their lines. */
 function isElsewhere(before: DrawnRun | undefined, run: DrawnRun): boolean {
@@ -77,12 +84,12 @@ function cellsFromRight(line: readonly DrawnRun[]): number {
   return cells
 }
 
-function lineInOrder(line: readonly DrawnRun[], isPageFromRight: boolean, isRowFromRight: boolean): PdfTextRun[] {
+function lineInOrder(line: readonly DrawnRun[], around: Surroundings): PdfTextRun[] {
   const text = line.map(({ str }) => str).join("")
   if (line.some(({ str, letters }) => str.trim() && letters.length === 0)) return line.map(withoutLetters)
   const hasWordsFromRight = FROM_THE_RIGHT.test(text)
   if (!hasWordsFromRight && !isDrawnBackwards(line) && !WITH_ROOM.test(text))
-    return line.map((run) => ({ ...withoutLetters(run), ...(isRowFromRight && { isFromRight: true }) }))
+    return line.map((run) => ({ ...withoutLetters(run), ...(around.isRowFromRight && { isFromRight: true }) }))
   // What only stretches an Arabic word has no name, and still leaves no gap in it.
   const named = line.flatMap(lettersOf).filter((letter) => letter.text || hasWordsFromRight)
   const letters = named.sort((one, other) => one.x0 - other.x0)
@@ -93,10 +100,10 @@ function lineInOrder(line: readonly DrawnRun[], isPageFromRight: boolean, isRowF
     return read(
       letters.filter((letter, index) => !isOver(letter, index) || letters[index - 1]!.text !== letter.text),
       isEnd,
-      isPageFromRight,
+      around,
     )
   // Elsewhere letters that lie on each other are no line: accents, fractions and words that are drawn twice.
-  return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd, isRowFromRight)
+  return letters.some(isOver) ? line.map(withoutLetters) : read(letters, isEnd, around)
 }
 
 const withoutLetters = ({ letters: _, names: __, ...run }: DrawnRun): PdfTextRun => run
@@ -148,16 +155,23 @@ function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
 }
 
 /** The runs of a line whose letters come as they stand on the page, from the left. */
-function read(line: readonly PlacedLetter[], endsLine: boolean, isPageFromRight: boolean): PdfTextRun[] {
-  const placed = withBlanks(line)
+function read(letters: readonly PlacedLetter[], endsLine: boolean, around: Surroundings): PdfTextRun[] {
+  const placed = withBlanks(letters)
   const visual = placed.map(({ text }) => text[0] ?? " ").join("")
-  // A line may have more letters in its addresses and names of programs than in its own words.
-  const letters = lettersIn(visual)
-  const fromRight = letters.filter((letter) => FROM_THE_RIGHT.test(letter)).length
-  const isMostly = isPageFromRight || fromRight > letters.length / 2
-  const isFromRight = (fromRight < letters.length ? directionOfSigns(visual) : undefined) ?? isMostly
+  const isFromRight = isReadFromRight(visual, around)
   const runs: PdfTextRun[] = []
-  for (const { from, to, isBackwards } of piecesOf(visual, isFromRight)) {
+  // A comma on the far side of a foreign word stands between two of them, the next one on the next line.
+  const line = isFromRight
+    ? visual.replace(/(?<=[^\P{L}\u0590-\u08ff]),(?=\s)/gu, "a")
+    : visual.replace(/(?<=\s)[,،](?=[\u0590-\u08ff])/gu, "א")
+  // The number of a point stands before a foreign name, not behind it.
+  const point = isFromRight ? line.search(/\s[.)]+\p{N}+\s*$/u) : -1
+  const number = point < 0 ? [] : piecesOf(line.slice(point), isFromRight)
+  const pieces = [
+    ...number.map((piece) => ({ ...piece, from: piece.from + point, to: piece.to + point })),
+    ...piecesOf(point < 0 ? line : line.slice(0, point), isFromRight),
+  ]
+  for (const { from, to, isBackwards } of pieces) {
     const piece = placed.slice(from, to)
     for (const part of isBackwards ? partsOf(piece.toReversed()) : partsOf(piece)) {
       const { run } = part[0]!
@@ -179,26 +193,6 @@ function read(line: readonly PlacedLetter[], endsLine: boolean, isPageFromRight:
   }
   const last = runs.pop()
   return last ? [...runs, { ...last, goesOn: false, endsLine }] : []
-}
-
-const SIGNS = /([([]+)|[.,:;!?،؛؟)\]]+/gu
-const lettersIn = (text: string): string[] => text.match(/\p{L}/gu) ?? []
-
-/**
- * Whether a line is read from the right, as its signs tell: a comma stands close to the word that is read before it, with
- * a blank on its other side. Signs between words of one direction say nothing of the line.
- */
-function directionOfSigns(visual: string): boolean | undefined {
-  let sum = 0
-  for (const { 0: signs, 1: opening, index } of visual.matchAll(SIGNS)) {
-    const [left, right] = [visual.slice(0, index), visual.slice(index + signs.length)]
-    // Numbers behind Latin words go with them in both directions.
-    if (/^\s+\p{N}/u.test(right)) continue
-    const [isFreeOnLeft, isFreeOnRight] = [!/\S$/.test(left), !/^\S/.test(right)]
-    const beside = [lettersIn(left).at(-1), lettersIn(right)[0]].map((letter) => letter && FROM_THE_RIGHT.test(letter))
-    if (isFreeOnLeft !== isFreeOnRight && beside[0] !== beside[1]) sum += isFreeOnLeft === !opening ? 1 : -1
-  }
-  return sum === 0 ? undefined : sum > 0
 }
 
 /** Room between letters is a blank, as far as there is none yet. */

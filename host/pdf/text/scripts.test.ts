@@ -78,6 +78,21 @@ test.each([
     [drawn("The rent is due on Monday.", 50, 90), drawn("ABC Systems, 3 May :דובכל", 50, 60)],
     "The rent is due on Monday.|לכבוד: ABC Systems, 3 May|",
   ],
+  [
+    "Hebrew lines that end within a list of foreign names",
+    [drawn("Word, Excel, םע דבוע ונלש תווצה", 50, 90), drawn(".םויה לכ Access", 50, 70)],
+    "הצוות שלנו עובד עם Word, Excel,|Access כל היום.|",
+  ],
+  [
+    "English lines that end within a list of Hebrew names",
+    [drawn("The class has read ,לחר", 50, 90), drawn("ןתנ and others.", 50, 70)],
+    "The class has read רחל,|נתן and others.|",
+  ],
+  [
+    "Hebrew points that begin with a foreign name",
+    [drawn(".ןיכי David .1", 50, 90), drawn("ריש ,Intel .2", 50, 70)],
+    "1. David יכין.|2. Intel, שיר|",
+  ],
 ])("%s stay whole", (_, runs, read) => {
   assert.equal(
     inReadingOrder(runs)

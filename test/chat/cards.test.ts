@@ -28,7 +28,7 @@ test("a sign-in is typed on its card, and the model hears only that it was saved
 })
 
 test("Arabic words stand in their own order on a card, and no line tears a flag between them", async () => {
-  const command = `rm -r ${"احذف الملف --one-file-system ./old-plans ".repeat(9)}`
+  const command = `cp "القديم" "الجديد"; rm -r ${"احذف الملف --one-file-system ./old-plans ".repeat(9)}`
   const chat = await TestChat.open(app, [{ steps: [{ call: "run_shell", args: { command } }] }, { steps: [] }])
   await chat.send("Tidy up")
   await app.waitFor(".card .asked")
@@ -47,6 +47,8 @@ test("Arabic words stand in their own order on a card, and no line tears a flag 
     })()`)
   const [[first], [second]] = await Promise.all([drawn("احذف"), drawn("الملف")])
   assert.isBelow(second!.left, first!.left)
+  const [[from], [to]] = await Promise.all([drawn("القديم"), drawn("الجديد")])
+  assert.isBelow(from!.left, to!.left, "what is copied stands before its copy")
   const whole = [...(await drawn("--one-file-system")), ...(await drawn("./old-plans"))]
   assert.isNotEmpty(whole)
   for (const { height } of whole) assert.isBelow(height, 25, "on one line")

@@ -1,4 +1,4 @@
-import { memo, useEffect, useState } from "react"
+import { Fragment, memo, type ReactNode, useEffect, useState } from "react"
 import { FROM_THE_RIGHT } from "../../common/textDirection.ts"
 import { Button, type ButtonProps } from "./Button.tsx"
 import { cx } from "./cx.ts"
@@ -50,24 +50,38 @@ function Line({ text, isShort }: { text: string; isShort: boolean }) {
 
 /** No line tears them, and a screen reader says an element of its own by itself. */
 const PLAIN_WORD = /^[“"'(]?[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\d]*[”"').,;:!?]*$/u
-/** With the letter behind it. */
-const SIGN_IN_WORD = /([^\p{L}\p{M}\p{N}\s]+\S\p{M}*)/u
+/** With the letter behind them. Whole rows of signs may be torn. */
+const SIGNS_IN_WORD = /([^\p{L}\p{M}\p{N}\s]{1,20}\S\p{M}*)/u
+
+/** What is in quotes, or else a word. Hebrew has quotes within its short forms. */
+const ARGUMENT = /((?<![\p{L}\p{N}])(?:"[^"]*"|'[^']*')(?![\p{L}\p{N}])|[^\s",]+)/u
+
+/** Lines break between words alone: a flag that is torn at its hyphens reads like another command. */
+const wordsOf = (text: string) =>
+  FROM_THE_RIGHT.test(text)
+    ? text.split(ARGUMENT).map(argument)
+    : text.split(/(\s+)/).map((part, index) =>
+        // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
+        index % 2 || PLAIN_WORD.test(part) ? part : <span key={index}>{part}</span>,
+      )
 
 /**
- * Lines break between words alone: a flag that is torn at its hyphens reads like another command. Boxes stand from left
- * to right, whatever is in them. So beside Arabic or Hebrew there are none, and each sign holds on to the letter behind it.
+ * Boxes stand from left to right, whatever is in them, so there are none beside Arabic or Hebrew. But what is in quotes,
+ * each path and what stands on either side of an arrow keep their places, or a copy would seem to go the other way.
  */
-const wordsOf = (text: string) => {
-  const hasBoxes = !FROM_THE_RIGHT.test(text)
-  return text.split(hasBoxes ? /(\S+)/ : SIGN_IN_WORD).map((part, index) => {
-    if (index % 2 === 0 || PLAIN_WORD.test(part)) return part
-    return (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the text does not change
-      <span key={index} className={hasBoxes ? "box" : "joint"}>
-        {part}
-      </span>
-    )
-  })
+function argument(part: string, index: number): ReactNode {
+  // biome-ignore-start lint/suspicious/noArrayIndexKey: the text does not change
+  if (/^(?:→|[<>|&]+)$/.test(part)) return <i key={index}>{part}</i>
+  const joined = part.split(SIGNS_IN_WORD).map((piece, at) => (at % 2 ? <b key={at}>{piece}</b> : piece))
+  const isName = /^["']/.test(part) || (part.includes("/") && /\p{L}/u.test(part))
+  return isName ? (
+    <bdi key={index} dir="ltr">
+      {joined}
+    </bdi>
+  ) : (
+    <Fragment key={index}>{joined}</Fragment>
+  )
+  // biome-ignore-end lint/suspicious/noArrayIndexKey: the text does not change
 }
 
 interface AnswersProps extends Pick<ButtonProps, "size"> {

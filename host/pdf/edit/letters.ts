@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs"
 import type { PDFDocument } from "@cantoo/pdf-lib"
 import type { Font as Shaper } from "harfbuzzjs"
 import { isRightToLeft } from "../../../common/textDirection.ts"
-import { piecesOf } from "../text/readingOrder.ts"
+import { piecesOf } from "../text/lineReading.ts"
 import type { TypefaceFile } from "./typefaceFiles.ts"
 import { type DrawnLetter, type Step, writeTypeface } from "./writtenTypeface.ts"
 

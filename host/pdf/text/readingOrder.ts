@@ -1,6 +1,6 @@
-import { FROM_THE_RIGHT, isMostlyRightToLeft, stretchesOf } from "../../../common/textDirection.ts"
+import { FROM_THE_RIGHT, isMostlyRightToLeft } from "../../../common/textDirection.ts"
 import { withSeenLetters } from "./letterNames.ts"
-import { isReadFromRight, type Surroundings } from "./lineDirection.ts"
+import { readingOf, type Surroundings } from "./lineReading.ts"
 import { turn } from "./point.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
@@ -158,19 +158,8 @@ function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
 function read(letters: readonly PlacedLetter[], endsLine: boolean, around: Surroundings): PdfTextRun[] {
   const placed = withBlanks(letters)
   const visual = placed.map(({ text }) => text[0] ?? " ").join("")
-  const isFromRight = isReadFromRight(visual, around)
+  const { pieces, isFromRight } = readingOf(visual, around)
   const runs: PdfTextRun[] = []
-  // A comma on the far side of a foreign word stands between two of them, the next one on the next line.
-  const line = isFromRight
-    ? visual.replace(/(?<=[^\P{L}\u0590-\u08ff]),(?=\s)/gu, "a")
-    : visual.replace(/(?<=\s)[,،](?=[\u0590-\u08ff])/gu, "א")
-  // The number of a point stands before a foreign name, not behind it.
-  const point = isFromRight ? line.search(/\s[.)]+\p{N}+\s*$/u) : -1
-  const number = point < 0 ? [] : piecesOf(line.slice(point), isFromRight)
-  const pieces = [
-    ...number.map((piece) => ({ ...piece, from: piece.from + point, to: piece.to + point })),
-    ...piecesOf(point < 0 ? line : line.slice(0, point), isFromRight),
-  ]
   for (const { from, to, isBackwards } of pieces) {
     const piece = placed.slice(from, to)
     for (const part of isBackwards ? partsOf(piece.toReversed()) : partsOf(piece)) {
@@ -209,33 +198,6 @@ function withBlanks(letters: readonly PlacedLetter[]): PlacedLetter[] {
     return [{ text: " ", x0: before.x1, x1: letter.x0, run: before.run, isRoom: true }, letter]
   })
 }
-
-interface Piece {
-  readonly from: number
-  readonly to: number
-  /** Read from its end on. */
-  readonly isBackwards: boolean
-}
-
-/** The pieces of a line as it is seen in the order in which they are read, or of one as it is read in that of the page. */
-export function piecesOf(line: string, isFromRight: boolean): Piece[] {
-  const pieces: Piece[] = []
-  const number = /[\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(line) ? ARABIC_NUMBER : NUMBER
-  let from = 0
-  for (const { text, rightToLeft } of stretchesOf(line, isFromRight)) {
-    const own: Piece[] = []
-    for (const [index, part] of (rightToLeft ? text.split(number) : [text]).entries()) {
-      if (part) own.push({ from, to: from + part.length, isBackwards: rightToLeft && index % 2 === 0 })
-      from += part.length
-    }
-    pieces.push(...(rightToLeft && !isFromRight ? own.toReversed() : own))
-  }
-  return isFromRight ? pieces.toReversed() : pieces
-}
-
-// Numbers are read from the left everywhere. In Arabic texts the signs beside them are not.
-const ARABIC_NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
-const NUMBER = /([\p{Sc}#%°]*\p{N}+(?:[-+.,:/]\p{N}+)*[\p{Sc}#%°]*)/u
 
 /**
  * Divided where the letters change their size, line or kind, at the room between the cells of a table, and behind blanks

@@ -93,6 +93,11 @@ test.each([
     [drawn(".ןיכי David .1", 50, 90), drawn("ריש ,Intel .2", 50, 70)],
     "1. David יכין.|2. Intel, שיר|",
   ],
+  [
+    "Hebrew lines with brackets or a dot that belong to a foreign name",
+    [drawn("םויה רמא Tom (UK) רמ", 50, 90), drawn("םויה דבוע NET. םע", 50, 70)],
+    "מר Tom (UK) אמר היום|עם .NET עובד היום|",
+  ],
 ])("%s stay whole", (_, runs, read) => {
   assert.equal(
     inReadingOrder(runs)

@@ -1,0 +1,94 @@
+import { FROM_THE_RIGHT, isMostlyRightToLeft, stretchesOf } from "../../../common/textDirection.ts"
+
+/** What is around a line. */
+export interface Surroundings {
+  readonly isPageFromRight: boolean
+  /** It is a row of a table that is read from the right. */
+  readonly isRowFromRight: boolean
+  /** The next line as it stands on the page. */
+  next(): string
+}
+
+interface Reading {
+  readonly isFromRight: boolean
+  /** In the order in which they are read. */
+  readonly pieces: readonly Piece[]
+}
+
+/**
+ * How a line is read, by its letters as they stand on the page. It can have more letters in its addresses and names of
+ * programs than in its own words, so it is read in the direction in which its signs stand as people write them.
+ */
+export function readingOf(line: string, { isPageFromRight, isRowFromRight, next }: Surroundings): Reading {
+  const hasWordsFromRight = FROM_THE_RIGHT.test(line)
+  if (!hasWordsFromRight && (isRowFromRight || !isPageFromRight)) return reading(line, isRowFromRight, next)
+  const [fromLeft, fromRight] = [reading(line, false, next), reading(line, true, next)]
+  const isMostly = hasWordsFromRight && (isPageFromRight || isMostlyRightToLeft(line))
+  if (directionsIn(line).every(Boolean)) return isMostly ? fromRight : fromLeft
+  const [left, right] = [fromLeft, fromRight].map((one) => misplacedSigns(line, one, isPageFromRight))
+  return right! < left! || (right === left && isMostly) ? fromRight : fromLeft
+}
+
+/** Closing signs behind a blank, and brackets that open before one. */
+const MISPLACED = /(?<!\S)[.,:;!?،؛؟)\]]|[([](?!\S)/gu
+/** Such as ".NET". */
+const DOT_OF_NAME = /(?<=\s)\.(?=\p{L})/gu
+
+function misplacedSigns(line: string, { pieces }: Reading, isPageFromRight: boolean): number {
+  const texts = pieces.map(({ from, to, isBackwards }) => {
+    const letters = line.slice(from, to).split("")
+    return (isBackwards ? letters.reverse() : letters).join("")
+  })
+  const text = texts.join("")
+  // Where the page tells as much, a dot is no reason to read a line the other way.
+  return (isPageFromRight ? text.replace(DOT_OF_NAME, "") : text).match(MISPLACED)?.length ?? 0
+}
+
+/** For each letter whether it is read from the right. */
+const directionsIn = (text: string): boolean[] =>
+  (text.match(/\p{L}/gu) ?? []).map((letter) => FROM_THE_RIGHT.test(letter))
+
+function reading(seen: string, isFromRight: boolean, next: () => string): Reading {
+  // A comma between two foreign words goes with them, also when the second one begins the next line.
+  const comma = isFromRight ? /(?<=[^\P{L}\u0590-\u08ff]),(?=\s)/gu : /(?<=\s)[,،](?=[\u0590-\u08ff])/gu
+  const goesOn = comma.test(seen) && directionsIn(next()).at(isFromRight ? -1 : 0) === !isFromRight
+  const line = goesOn ? seen.replace(comma, isFromRight ? "a" : "א") : seen
+  // The number of a point stands before a foreign name, not behind it.
+  const point = isFromRight ? line.search(/\s[.)]+\p{N}+\s*$/u) : -1
+  if (point < 0) return { isFromRight, pieces: piecesOf(line, isFromRight) }
+  const number = piecesOf(line.slice(point), isFromRight)
+  return {
+    isFromRight,
+    pieces: [
+      ...number.map((piece) => ({ ...piece, from: piece.from + point, to: piece.to + point })),
+      ...piecesOf(line.slice(0, point), isFromRight),
+    ],
+  }
+}
+
+interface Piece {
+  readonly from: number
+  readonly to: number
+  /** Read from its end on. */
+  readonly isBackwards: boolean
+}
+
+/** The pieces of a line as it is seen in the order in which they are read, or of one as it is read in that of the page. */
+export function piecesOf(line: string, isFromRight: boolean): Piece[] {
+  const pieces: Piece[] = []
+  const number = /[\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(line) ? ARABIC_NUMBER : NUMBER
+  let from = 0
+  for (const { text, rightToLeft } of stretchesOf(line, isFromRight)) {
+    const own: Piece[] = []
+    for (const [index, part] of (rightToLeft ? text.split(number) : [text]).entries()) {
+      if (part) own.push({ from, to: from + part.length, isBackwards: rightToLeft && index % 2 === 0 })
+      from += part.length
+    }
+    pieces.push(...(rightToLeft && !isFromRight ? own.toReversed() : own))
+  }
+  return isFromRight ? pieces.toReversed() : pieces
+}
+
+// Numbers are read from the left everywhere. In Arabic texts the signs beside them are not.
+const ARABIC_NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
+const NUMBER = /([\p{Sc}#%°]*\p{N}+(?:[-+.,:/]\p{N}+)*[\p{Sc}#%°]*)/u

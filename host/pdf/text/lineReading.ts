@@ -48,11 +48,23 @@ function misplacedSigns(line: string, { pieces }: Reading, isPageFromRight: bool
 const directionsIn = (text: string): boolean[] =>
   (text.match(/\p{L}/gu) ?? []).map((letter) => FROM_THE_RIGHT.test(letter))
 
+// Signs that go with the foreign words of a line, as they stand on the page: a letter that takes their place, commas on the
+// far side of such a word, and brackets that face them.
+const FROM_LEFT = ["a", /(?<=[^\P{L}\u0590-\u08ff]),(?=\s)/gu, /\((?=\S)[^()\u0590-\u08ff]*(?<=\S)\)/gu] as const
+const FROM_RIGHT = [
+  "א",
+  /(?<=\s)[,،](?=[\u0590-\u08ff])/gu,
+  /\)(?=\S)(?:[^()\p{L}]|[\u0590-\u08ff])*(?<=\S)\(/gu,
+] as const
+
 function reading(seen: string, isFromRight: boolean, next: () => string): Reading {
+  const [foreign, comma, brackets] = isFromRight ? FROM_LEFT : FROM_RIGHT
   // A comma between two foreign words goes with them, also when the second one begins the next line.
-  const comma = isFromRight ? /(?<=[^\P{L}\u0590-\u08ff]),(?=\s)/gu : /(?<=\s)[,،](?=[\u0590-\u08ff])/gu
-  const goesOn = comma.test(seen) && directionsIn(next()).at(isFromRight ? -1 : 0) === !isFromRight
-  const line = goesOn ? seen.replace(comma, isFromRight ? "a" : "א") : seen
+  const goesOn = seen.search(comma) >= 0 && directionsIn(next()).at(isFromRight ? -1 : 0) === !isFromRight
+  const line = (goesOn ? seen.replace(comma, foreign) : seen).replace(
+    brackets,
+    (words) => foreign + words.slice(1, -1) + foreign,
+  )
   // The number of a point stands before a foreign name, not behind it.
   const point = isFromRight ? line.search(/\s[.)]+\p{N}+\s*$/u) : -1
   if (point < 0) return { isFromRight, pieces: piecesOf(line, isFromRight) }

@@ -95,8 +95,8 @@ test.each([
   ],
   [
     "Hebrew lines with brackets or a dot that belong to a foreign name",
-    [drawn("םויה רמא Tom (UK) רמ", 50, 90), drawn("םויה דבוע NET. םע", 50, 70)],
-    "מר Tom (UK) אמר היום|עם .NET עובד היום|",
+    [drawn("םויה רמא Tom (UK) רמ", 50, 90), drawn("םויה דבוע NET. םע", 50, 70), drawn("לאו (tom@a.org)", 50, 50)],
+    "מר Tom (UK) אמר היום|עם .NET עובד היום|(tom@a.org) ואל|",
   ],
 ])("%s stay whole", (_, runs, read) => {
   assert.equal(

@@ -1,5 +1,5 @@
 import { fstatSync } from "node:fs"
-import type { PDFiumLibrary, PDFiumPage } from "@hyzyla/pdfium"
+import type { PDFiumLibrary, PDFiumPage, PDFiumPageRender } from "@hyzyla/pdfium"
 import { readWhole } from "../files/readWhole.ts"
 import { encodePng } from "./encodePng.ts"
 import { parsePages } from "./pageRange.ts"
@@ -60,11 +60,29 @@ function refuseLocked(error: Error): never {
 
 const MAX_PIXELS = 25_000_000
 
-/**
- * A page as PNG, at a scale of 1 with 72 dots an inch. Huge pages are drawn smaller than asked for. It can be turned to the
- * right, by quarters.
- */
-export async function drawPage(file: number, page: number, scale: number, quarters = 0): Promise<Uint8Array> {
+/** A page as PNG, at a scale of 1 with 72 dots an inch. Huge pages are drawn smaller than asked for. */
+export async function drawPage(file: number, page: number, scale: number): Promise<Uint8Array> {
+  const { width, height, data } = await render(file, page, scale, 0)
+  return encodePng(width, height, data)
+}
+
+const READING_SCALE = 200 / 72
+
+/** A page for the recognition of text, in a format that takes no time to pack. It can be turned to the right, by quarters. */
+export async function drawToRead(file: number, page: number, quarters = 0): Promise<Uint8Array> {
+  const { width, height, data } = await render(file, page, READING_SCALE, quarters)
+  const header = Buffer.from(`P6 ${width} ${height} 255\n`)
+  const picture = new Uint8Array(header.length + 3 * width * height)
+  picture.set(header)
+  for (let from = 0, to = header.length; from < data.length; from += 4) {
+    picture[to++] = data[from]!
+    picture[to++] = data[from + 1]!
+    picture[to++] = data[from + 2]!
+  }
+  return picture
+}
+
+async function render(file: number, page: number, scale: number, quarters: number): Promise<PDFiumPageRender> {
   const document = await openForDrawing(file)
   const drawn = document.getPage(page - 1)
   turn(drawn, quarters)
@@ -73,7 +91,7 @@ export async function drawPage(file: number, page: number, scale: number, quarte
   const picture = await drawn.render({ scale: fitting, render: "bitmap", renderFormFields: true })
   // The open document keeps how its pages are turned.
   if (quarters > 0) engineOf(drawn).module._FPDF_ClosePage(turn(document.getPage(page - 1), -quarters))
-  return encodePng(picture.width, picture.height, picture.data)
+  return picture
 }
 
 function turn(page: PDFiumPage, quarters: number): number {

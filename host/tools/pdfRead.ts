@@ -7,7 +7,6 @@ import { noteRead, versionOf } from "./knownFiles.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 
 export const MAX_OCR_PAGES = 20
-export const OCR_SCALE = 200 / 72
 
 export const pdfThread = newPdfThread()
 
@@ -21,7 +20,7 @@ export async function readScannedPage(
   try {
     let best = { text: "", confidence: 0 }
     for (const quarters of new Set([reader.quarters, ...QUARTERS])) {
-      const found = await reader.readWithCare(await thread.call("drawPage", [file.fd, page, OCR_SCALE, quarters]))
+      const found = await reader.readWithCare(await thread.call("drawToRead", [file.fd, page, quarters]))
       if (found.text && found.confidence > best.confidence) best = found
       if (best.confidence >= SURE) reader.quarters = quarters
       if (!found.text || best.confidence >= SURE) break

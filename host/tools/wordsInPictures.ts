@@ -3,7 +3,7 @@ import type { EditedFacts } from "../pdf/redact/verify.ts"
 import { Wordings } from "../pdf/redact/wordings.ts"
 import { foldText } from "../pdf/text/foldText.ts"
 import { ACCENTED, knowsLetters, knowsScript, PictureReader, QUARTERS, SURE } from "./documents/ocr.ts"
-import { MAX_OCR_PAGES, OCR_SCALE, type PdfCalls } from "./pdfRead.ts"
+import { MAX_OCR_PAGES, type PdfCalls } from "./pdfRead.ts"
 
 /** Beside black boxes, shorter words can be found by chance. */
 const MIN_LENGTH = 4
@@ -31,7 +31,7 @@ export async function withWordsInPictures(
   const readers = wordings.some((wording) => /[^\0-\x7f]/.test(wording)) ? [reader, accented] : [reader]
   for (const page of [...others, ...redactedPages].slice(0, MAX_OCR_PAGES)) {
     const isOther = others.includes(page)
-    const draw = (quarters: number) => thread.call("drawPage", [file.fd, page, OCR_SCALE, quarters])
+    const draw = (quarters: number) => thread.call("drawToRead", [file.fd, page, quarters])
     const { text, isSure } = await readUpright(draw, readers).catch(() => ({ text: "", isSure: false }))
     for (const wording of isOther ? wordings : redactedStrings)
       if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.push({ wording, page })

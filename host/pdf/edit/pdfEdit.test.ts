@@ -582,7 +582,7 @@ test("redacted words can't be found by any means, and the rest of the page can s
   // Nor do the fields of the form show them in the picture.
   setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
   await using reader = new PictureReader()
-  const seen = await reader.read(await withFile(document, (file) => pdfTasks.drawPage(file, 1, 200 / 72)))
+  const seen = await reader.read(await withFile(document, (file) => pdfTasks.drawToRead(file, 1)))
   assert.include(seen, "Harbour Office")
   assert.notMatch(seen, /heron/i)
 })

@@ -1,7 +1,7 @@
 import { mkdtempSync, openSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { PDFDocument, StandardFonts } from "@cantoo/pdf-lib"
+import { grayscale, PDFDocument, StandardFonts } from "@cantoo/pdf-lib"
 import { assert, onTestFinished, test } from "vitest"
 import { pdfTasks } from "../../pdf/pdfTasks.ts"
 import { PictureReader, setOcrModelFolder } from "./ocr.ts"
@@ -25,24 +25,30 @@ const ROWS = [
   ["Clear varnish for the rail", "3", "Ordered again in early June"],
 ]
 
+const READ_ROWS = ROWS.map((row) => row.join(" "))
+
 test.each([
-  ["columns of running text are read one after the other", [[LEFT, RIGHT]], [280], [LEFT, RIGHT]],
-  ["a table is read row by row, with all its digits", ROWS, [200, 40], ROWS.map((row) => row.join(" "))],
-])("%s", async (_, rows, widths, expected) => {
+  ["columns of running text are read one after the other", [[LEFT, RIGHT]], [280], false, [LEFT, RIGHT]],
+  ["a table is read row by row, with all its digits", ROWS, [200, 40], false, READ_ROWS],
+  ["so is one with lines around all of its cells", ROWS, [200, 40], true, READ_ROWS],
+])("%s", async (_, rows, widths, hasLines, expected) => {
   const document = await PDFDocument.create()
   const font = await document.embedFont(StandardFonts.TimesRoman)
   const page = document.addPage([595, 400])
   for (const [row, cells] of rows.entries())
     for (const [column, cell] of cells.entries()) {
       const x = 30 + widths.slice(0, column).reduce((sum, width) => sum + width, 0)
-      page.drawText(cell, { x, y: 350 - 20 * row, font, size: 12, lineHeight: 15, maxWidth: 255 })
+      const y = 350 - 20 * row
+      page.drawText(cell, { x, y, font, size: 12, lineHeight: 15, maxWidth: 255 })
+      const cellAround = { x: x - 5, y: y - 6, width: widths[column] ?? 200, height: 20 }
+      if (hasLines) page.drawRectangle({ ...cellAround, borderWidth: 1, borderColor: grayscale(0) })
     }
   const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, "page.pdf"), await document.save())
 
   await using reader = new PictureReader()
-  const text = await reader.read(await pdfTasks.drawPage(openSync(join(folder, "page.pdf"), "r"), 1, 200 / 72))
+  const text = await reader.read(await pdfTasks.drawToRead(openSync(join(folder, "page.pdf"), "r"), 1))
   const words = text.replace(/\s+/g, " ")
   for (const part of expected) assert.include(words, part)
 })

@@ -1,8 +1,9 @@
 import { access } from "node:fs/promises"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import type { RecognizeOptions, Worker } from "tesseract.js"
+import type { OutputFormats, Page, Worker } from "tesseract.js"
 import { shippedFile } from "../../shippedFile.ts"
+import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
 import { hasColumns } from "./scannedColumns.ts"
 
 let modelFolder = fileURLToPath(shippedFile("../tessdata"))
@@ -22,6 +23,8 @@ const ACCENTED_LETTERS = "àâäæçèéêëîïñôöùûüÿœ"
 
 /** The types know only some of the options. */
 const WITH_LAYOUT = { rotateRadians: 0, tessedit_pageseg_mode: "3" }
+const TO_FIND_LINES = { ...WITH_LAYOUT, user_defined_dpi: LINE_DPI }
+const TEXT = { text: true, blocks: true }
 
 /** What the recognition says of upright text, even in a bad scan. It is less sure of text that lies on its side. */
 export const SURE = 75
@@ -60,19 +63,29 @@ export class PictureReader implements AsyncDisposable {
 
   /** Also tells how sure it is of what it has read, from 0 to 100. Text that stands on its head becomes nonsense. */
   async readWithCare(picture: Uint8Array): Promise<{ readonly text: string; readonly confidence: number }> {
+    // The layout puts columns in order, but loses single digits of tables.
+    let data = await this.#ask(await this.#withoutGrid(picture), TEXT)
+    const lines = data.blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines)) ?? []
+    if (hasColumns(lines)) data = await this.#ask(picture, TEXT, WITH_LAYOUT)
+    return { text: data.text.trim(), confidence: data.confidence }
+  }
+
+  /** Between the lines around a table's cells whole rows are lost. The layout takes them out, but in black and white. */
+  async #withoutGrid(picture: Uint8Array): Promise<Uint8Array> {
+    const page = pngIn((await this.#ask(picture, { imageBinary: true })).imageBinary)
+    const bare = pngIn((await this.#ask(page, { imageBinary: true, layoutBlocks: true }, TO_FIND_LINES)).imageBinary)
+    const inGrey = async () => pngIn((await this.#ask(picture, { imageGrey: true })).imageGrey)
+    return (await withoutGrid(page, bare, inGrey)) ?? picture
+  }
+
+  async #ask(picture: Uint8Array, output: Partial<OutputFormats>, options = {}): Promise<Page> {
     this.#worker ??= start(this.#models)
     const worker = await this.#worker
-    const recognize = async (options: Partial<RecognizeOptions>) => {
-      const { data } = await worker.recognize(Buffer.from(picture), options, { text: true, blocks: true }).catch(() => {
-        throw new Error("The picture could not be read.")
-      })
-      return data
-    }
-    // The layout puts columns in order, but loses single digits of tables.
-    let data = await recognize({})
-    const lines = data.blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines)) ?? []
-    if (hasColumns(lines)) data = await recognize(WITH_LAYOUT)
-    return { text: data.text.trim(), confidence: data.confidence }
+    const answer = worker.recognize(Buffer.from(picture), options, { text: false, ...output })
+    const { data } = await answer.catch(() => {
+      throw new Error("The picture could not be read.")
+    })
+    return data
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -80,6 +93,8 @@ export class PictureReader implements AsyncDisposable {
     await worker?.terminate()
   }
 }
+
+const pngIn = (url: string | null): Buffer => Buffer.from(url?.slice(url.indexOf(",") + 1) ?? "", "base64")
 
 async function start(models: readonly string[]): Promise<Worker> {
   // The library would leave its thread behind when it finds no model.

@@ -54,7 +54,7 @@ const PLAIN_WORD = /^[“"'(]?[\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrilli
 const SIGNS_IN_WORD = /([^\p{L}\p{M}\p{N}\s]{1,20}\S\p{M}*)/u
 
 /** What is in quotes, or else a word. Hebrew has quotes within its short forms. */
-const ARGUMENT = /((?<![\p{L}\p{N}])(?:"[^"]*"|'[^']*')(?![\p{L}\p{N}])|[^\s",]+)/u
+const ARGUMENT = /((?<![\p{L}\p{N}])(?:"(?:\\.|[^"\\])*"|"[^"]*"|'[^']*')(?![\p{L}\p{N}])|[^\s",]+)/u
 
 /** Lines break between words alone: a flag that is torn at its hyphens reads like another command. */
 const wordsOf = (text: string) =>

@@ -1,4 +1,4 @@
-import { FROM_THE_RIGHT, isMostlyRightToLeft, stretchesOf } from "../../../common/textDirection.ts"
+import { FROM_THE_RIGHT, isMostlyRightToLeft, type Stretch, stretchesOf } from "../../../common/textDirection.ts"
 
 /** What is around a line. */
 export interface Surroundings {
@@ -50,11 +50,15 @@ const directionsIn = (text: string): boolean[] =>
 
 // Signs that go with the foreign words of a line, as they stand on the page: a letter that takes their place, commas on the
 // far side of such a word, and brackets that face them.
-const FROM_LEFT = ["a", /(?<=[^\P{L}\u0590-\u08ff]),(?=\s)/gu, /\((?=\S)[^()\u0590-\u08ff]*(?<=\S)\)/gu] as const
+const FROM_LEFT = [
+  "a",
+  /(?<=[^\P{L}\u0590-\u08ff]|[\p{N}+#]),(?=\s)/gu,
+  /[([](?=\S)[^()[\]\u0590-\u08ff]*(?<=\S)[)\]]/gu,
+] as const
 const FROM_RIGHT = [
   "א",
   /(?<=\s)[,،](?=[\u0590-\u08ff])/gu,
-  /\)(?=\S)(?:[^()\p{L}]|[\u0590-\u08ff])*(?<=\S)\(/gu,
+  /[)\]](?=\S)(?:[^()[\]\p{L}]|[\u0590-\u08ff])*(?<=\S)[([]/gu,
 ] as const
 
 function reading(seen: string, isFromRight: boolean, next: () => string): Reading {
@@ -90,7 +94,8 @@ export function piecesOf(line: string, isFromRight: boolean): Piece[] {
   const pieces: Piece[] = []
   const number = /[\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(line) ? ARABIC_NUMBER : NUMBER
   let from = 0
-  for (const { text, rightToLeft } of stretchesOf(line, isFromRight)) {
+  const stretches = stretchesOf(line, isFromRight)
+  for (const { text, rightToLeft } of isFromRight ? stretches : withNumbersBehind(stretches)) {
     const own: Piece[] = []
     for (const [index, part] of (rightToLeft ? text.split(number) : [text]).entries()) {
       if (part) own.push({ from, to: from + part.length, isBackwards: rightToLeft && index % 2 === 0 })
@@ -99,6 +104,18 @@ export function piecesOf(line: string, isFromRight: boolean): Piece[] {
     pieces.push(...(rightToLeft && !isFromRight ? own.toReversed() : own))
   }
   return isFromRight ? pieces.toReversed() : pieces
+}
+
+const NUMBER_BEHIND = /\p{N}+(?:[.,:/-]\p{N}+)*\s+[,:;،؛]$/u
+
+/** A number that is read behind a Hebrew word and its comma stands to the left of them, also within an English line. */
+function withNumbersBehind(stretches: readonly Stretch[]): Stretch[] {
+  return stretches.map(({ text, rightToLeft }, index) => {
+    const isWithin = index + (rightToLeft ? 1 : 2) < stretches.length
+    if (!isWithin) return { text, rightToLeft }
+    const number = NUMBER_BEHIND.exec(rightToLeft ? (stretches[index - 1]?.text ?? "") : text)?.[0] ?? ""
+    return { text: rightToLeft ? number + text : text.slice(0, text.length - number.length), rightToLeft }
+  })
 }
 
 // Numbers are read from the left everywhere. In Arabic texts the signs beside them are not.

@@ -78,6 +78,7 @@ test.each([
     [drawn("The rent is due on Monday.", 50, 90), drawn("ABC Systems, 3 May :דובכל", 50, 60)],
     "The rent is due on Monday.|לכבוד: ABC Systems, 3 May|",
   ],
+  ["a number behind a Hebrew name in an English line", [drawn("To 12 ,ןתנ Main St", 50, 90)], "To נתן, 12 Main St|"],
   [
     "Hebrew lines that end within a list of foreign names",
     [drawn("Word, Excel, םע דבוע ונלש תווצה", 50, 90), drawn(".םויה לכ Access", 50, 70)],

@@ -63,6 +63,15 @@ test("a chat's menu gives way to a question", async () => {
   await app.press("Escape")
 })
 
+test("the question before a project is deleted tells what goes with it", async () => {
+  const name = await app.page<string>(`${store}.projects[0].name`)
+  await app.hover("[role=treeitem].project")
+  await app.click("[title='Delete project']")
+  await app.waitFor("[role=dialog]")
+  assert.match((await told("dialog", `Delete “${name}”?`))!, /\bchats?\b/)
+  await app.press("Escape")
+})
+
 test("a dialog's question is told to whoever the keyboard leads into it", async () => {
   await app.page(`(({ activeChatId, chats, createChat, linkChats, requestChatMove }) => {
     linkChats(createChat(undefined, { inBackground: true }), activeChatId)

@@ -3,7 +3,7 @@ import { FloatingPanel, type FloatingPanelProps } from "./FloatingPanel.tsx"
 import { type PopoverPlacement, type PopoverPosition, placePopover } from "./placePopover.ts"
 import { textScale } from "./textScale.ts"
 
-export interface AnchoredPopoverProps extends Pick<FloatingPanelProps, "className" | "role" | "label"> {
+export interface AnchoredPopoverProps extends Pick<FloatingPanelProps, "className" | "role" | "label" | "describedBy"> {
   anchorRef: RefObject<Element | null>
   open: boolean
   /** Called on a press outside and on Escape. */
@@ -31,6 +31,7 @@ export function AnchoredPopover({
   className,
   role,
   label,
+  describedBy,
   ...wish
 }: AnchoredPopoverProps) {
   const { placement = "auto", align = "left", width, matchWidth = false, grow = false, gap = 6 } = wish
@@ -81,6 +82,7 @@ export function AnchoredPopover({
       className={className}
       role={role}
       label={label}
+      describedBy={describedBy}
     >
       {children}
     </FloatingPanel>

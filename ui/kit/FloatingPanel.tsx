@@ -38,6 +38,8 @@ export interface FloatingPanelProps {
   className?: string | undefined
   role?: "menu" | "listbox" | "dialog" | undefined
   label?: string | undefined
+  /** The id of what screen readers read out after the label. */
+  describedBy?: string | undefined
   ref?: Ref<HTMLDivElement>
 }
 
@@ -80,7 +82,7 @@ const MARGIN_PX = 8
 
 type PanelProps = Omit<FloatingPanelProps, "onClose" | "place"> & { place: PanelPlace }
 
-function Panel({ place, children, from, staysInside, className, role, label, ref }: PanelProps) {
+function Panel({ place, children, from, staysInside, className, role, label, describedBy, ref }: PanelProps) {
   const panel = useRef<HTMLDivElement>(null)
   const [moveUp, setMoveUp] = useState(0)
   useImperativeHandle(ref, () => panel.current!)
@@ -104,6 +106,7 @@ function Panel({ place, children, from, staysInside, className, role, label, ref
       ref={panel}
       role={role}
       aria-label={label}
+      aria-describedby={describedBy}
       tabIndex={-1}
       inert={!isOpen}
       className={cx("menu floating", className)}

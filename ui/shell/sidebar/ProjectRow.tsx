@@ -1,5 +1,5 @@
 import { ChevronDown, Folder, FolderOpen, Pencil, Trash2 } from "lucide-react"
-import { useRef, useState } from "react"
+import { useId, useRef, useState } from "react"
 import type { Project } from "../../../common/records/workspace.ts"
 import { AnchoredPopover, Button, cx, IconButton, RenameBox } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -70,6 +70,7 @@ const QUESTION_HEIGHT_PX = 124
 
 function DeleteProjectButton({ project }: { project: Project }) {
   const button = useRef<HTMLButtonElement>(null)
+  const id = useId()
   const [isOpen, setIsOpen] = useState(false)
   const close = () => setIsOpen(false)
   const hasRoomAbove = (button.current?.getBoundingClientRect().top ?? 0) - QUESTION_HEIGHT_PX >= 8
@@ -94,10 +95,11 @@ function DeleteProjectButton({ project }: { project: Project }) {
         gap={8}
         className="ask"
         role="dialog"
-        label="Delete project"
+        label={`Delete “${project.name}”?`}
+        describedBy={id}
       >
         <h3>Delete “{project.name}”?</h3>
-        <DeleteProjectText project={project} />
+        <DeleteProjectText project={project} id={id} />
         <footer>
           <Button variant="subtle" size="sm" onClick={close}>
             Cancel
@@ -118,6 +120,6 @@ function DeleteProjectButton({ project }: { project: Project }) {
   )
 }
 
-function DeleteProjectText({ project }: { project: Project }) {
-  return <p>{useAppStore((state) => deleteProjectText(project, state.chats))}</p>
+function DeleteProjectText({ project, id }: { project: Project; id: string }) {
+  return <p id={id}>{useAppStore((state) => deleteProjectText(project, state.chats))}</p>
 }

@@ -79,6 +79,20 @@ test("a shell runs in its terminal, and what it printed outlives it", async () =
   assert.equal(await output(), "")
 })
 
+test("a shell that ends while the page is busy has printed all", async () => {
+  using fake = createFakeHost({ pty: loadPty() })
+  register(fake.host)
+  await fake.request("terminal.create", {
+    id: "t",
+    cwd: fake.host.shell.paths.appData(),
+    initialCommand: "seq 8000; echo the $((1 + 1))nd; exit",
+  })
+  await wait(1_000)
+  using _page = drawAll(fake, "t")
+  await vi.waitFor(() => assert.deepEqual(fake.pushed.at(-1), ["terminal.onExit", "t", 0]))
+  assert.include(await fake.request("terminal.readBuffer", "t"), "8000\r\nthe 2nd\r\n")
+})
+
 test("shells go on in a page that was loaded again, and end with the application", async () => {
   using fake = createFakeHost({ pty: loadPty() })
   register(fake.host)

@@ -81,11 +81,15 @@ function holdTerminal(library: NodePty, fs: typeof import("node:fs")): void {
   let begun = ""
   let obey = (line: string) => {
     const terminal = library.spawn(...(JSON.parse(line) as Start))
+    keepOpen(terminal)
     terminal.onData((text) => tell({ text }))
     terminal.onExit(({ exitCode }) => end(exitCode))
     const write = "fd" in terminal ? writeInTurns(terminal.fd as number) : (text: string) => terminal.write(text)
+    let watch: NodeJS.Timeout | undefined
     obey = (line) => {
       const [order, ...values] = JSON.parse(line) as Order
+      if (order === "pause") watch ??= setInterval(resumeAtEnd, 50, terminal)
+      else if (order === "resume") watch = void clearInterval(watch)
       try {
         Reflect.apply(order === "write" ? write : terminal[order], terminal, values)
       } catch {} // its program has just ended
@@ -97,6 +101,23 @@ function holdTerminal(library: NodePty, fs: typeof import("node:fs")): void {
     for (const line of lines) obey(line)
   })
   process.stdin.on("close", () => process.exit()) // the host has ended
+
+  /** When nobody has a terminal open at its other end any more, the last that was printed there can get lost. */
+  function keepOpen(terminal: object) {
+    const { O_RDWR, O_NOCTTY } = fs.constants
+    try {
+      if ("_pty" in terminal) fs.openSync(terminal._pty as string, O_RDWR | O_NOCTTY)
+    } catch {} // not every container shows its terminals as files
+  }
+
+  /** The library reads on for 200 ms after its program has ended, so nobody may hold it up then. */
+  function resumeAtEnd(terminal: ReturnType<NodePty["spawn"]>) {
+    try {
+      process.kill(terminal.pid, 0)
+    } catch {
+      terminal.resume()
+    }
+  }
 
   /**
    * The library's own way waits until the program has read a whole text, and takes none of its output meanwhile. A

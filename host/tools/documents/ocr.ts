@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import type { OutputFormats, Page, Worker } from "tesseract.js"
 import { shippedFile } from "../../shippedFile.ts"
-import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
+import { type BarePage, LINE_DPI, withoutGrid } from "./ruledLines.ts"
 import { hasColumns } from "./scannedColumns.ts"
 
 let modelFolder = fileURLToPath(shippedFile("../tessdata"))
@@ -64,18 +64,22 @@ export class PictureReader implements AsyncDisposable {
   /** Also tells how sure it is of what it has read, from 0 to 100. Text that stands on its head becomes nonsense. */
   async readWithCare(picture: Uint8Array): Promise<{ readonly text: string; readonly confidence: number }> {
     // The layout puts columns in order, but loses single digits of tables.
-    let data = await this.#ask(await this.#withoutGrid(picture), TEXT)
+    const bare = await this.#withoutGrid(picture)
+    let data = await this.#ask(bare?.picture ?? picture, TEXT)
     const lines = data.blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines)) ?? []
     if (hasColumns(lines)) data = await this.#ask(picture, TEXT, WITH_LAYOUT)
-    return { text: data.text.trim(), confidence: data.confidence }
+    return {
+      text: data.text.trim(),
+      confidence: bare?.hidesText ? Math.min(data.confidence, SURE - 1) : data.confidence,
+    }
   }
 
   /** Between the lines around a table's cells whole rows are lost. The layout takes them out, but in black and white. */
-  async #withoutGrid(picture: Uint8Array): Promise<Uint8Array> {
+  async #withoutGrid(picture: Uint8Array): Promise<BarePage | undefined> {
     const page = pngIn((await this.#ask(picture, { imageBinary: true })).imageBinary)
     const bare = pngIn((await this.#ask(page, { imageBinary: true, layoutBlocks: true }, TO_FIND_LINES)).imageBinary)
     const inGrey = async () => pngIn((await this.#ask(picture, { imageGrey: true })).imageGrey)
-    return (await withoutGrid(page, bare, inGrey)) ?? picture
+    return withoutGrid(page, bare, inGrey)
   }
 
   async #ask(picture: Uint8Array, output: Partial<OutputFormats>, options = {}): Promise<Page> {

@@ -19,6 +19,15 @@ const DOWN_ROWS = [1, 2, 4, 8, 16]
 const EDGE = 2
 const ROWS_AT_ONCE = 128
 
+/** As a part of the page: more than a logo and a dark heading take. */
+const LARGE = 0.05
+
+export interface BarePage {
+  readonly picture: Buffer
+  /** A good part is black in black and white, such as coloured cells. Nobody could read what is written there. */
+  readonly hidesText: boolean
+}
+
 /**
  * A page without its lines, which are what it has in black and white and `bare` has not. Nothing when they don't run both
  * ways, as they do around cells.
@@ -27,14 +36,15 @@ export async function withoutGrid(
   page: Buffer,
   bare: Buffer,
   inGrey: () => Promise<Buffer>,
-): Promise<Buffer | undefined> {
+): Promise<BarePage | undefined> {
   if (page.equals(bare)) return undefined
   const [lines, left] = [await dotsOf(page), await dotsOf(bare)]
   for (let at = 0; at < lines.bytes.length; at++) lines.bytes[at]! ^= left.bytes[at]!
-  if (!lines.bytes.includes(ALONG_ROW) || !hasUpright(lines)) return undefined
+  if (!lines.bytes.includes(ALONG_ROW) || !runningDown(lines).some((byte) => byte !== 0)) return undefined
+  const hidesText = blackShareOf(left) > LARGE
   const { width, height, rowLength, bytes } = await dotsOf(await inGrey())
   // A picture that has no greys comes with a bit a dot here too.
-  if (rowLength < width) return bare
+  if (rowLength < width) return { picture: bare, hidesText }
   const paper = mostFrequent(bytes)
   for (let y = 0; y < height; y++) {
     if (y % ROWS_AT_ONCE === 0) await letOthersRun()
@@ -45,20 +55,27 @@ export async function withoutGrid(
           if (isSet(left, u, v)) bytes[v * width + u] = paper
     }
   }
-  return Buffer.concat([Buffer.from(`P5 ${width} ${height} 255\n`), bytes])
+  return { picture: Buffer.concat([Buffer.from(`P5 ${width} ${height} 255\n`), bytes]), hidesText }
 }
 
 const isSet = ({ rowLength, bytes }: Dots, x: number, y: number): boolean =>
   ((bytes[y * rowLength + (x >> 3)]! << (x & 7)) & 128) !== 0
 
-function hasUpright({ rowLength, bytes }: Dots): boolean {
+/** The dots from which on 32 are set one below another. */
+function runningDown({ rowLength, bytes }: Dots): Buffer {
   const running = Buffer.from(bytes)
   for (const step of DOWN_ROWS) {
     const end = running.length - step * rowLength
     for (let at = 0; at < end; at++) running[at]! &= running[at + step * rowLength]!
     running.fill(0, Math.max(0, end))
   }
-  return running.some((byte) => byte !== 0)
+  return running
+}
+
+/** How much of a page lies in black areas. */
+function blackShareOf({ bytes, ...page }: Dots): number {
+  const black = runningDown({ ...page, bytes: bytes.map((byte) => ~byte) as Buffer })
+  return black.filter((byte) => byte === 0xff).length / black.length
 }
 
 function mostFrequent(bytes: Buffer): number {

@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import { vi } from "vitest"
+import { afterAll, vi } from "vitest"
 import { buildBridge } from "../../../common/bridge/buildBridge.ts"
 import { register as registerApi } from "../../../host/api/index.ts"
 import { register as registerFiles } from "../../../host/files/index.ts"
@@ -14,6 +14,12 @@ export interface Device {
   /** Sends what the page has not saved yet, as it does while it unloads. */
   readonly save: () => void
 }
+
+// A window takes its clocks with it when it closes. These pages would go on after the last test, without one.
+const clocks: ReturnType<typeof setInterval>[] = []
+const startClock = globalThis.setInterval
+vi.stubGlobal("setInterval", (...clock: Parameters<typeof startClock>) => clocks[clocks.push(startClock(...clock)) - 1])
+afterAll(() => clocks.forEach(clearInterval))
 
 /**
  * A page with the real store, on a host with real files, at the real account server. Every call loads the page anew;

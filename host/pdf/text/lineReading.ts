@@ -58,7 +58,7 @@ const FROM_LEFT = [
 const FROM_RIGHT = [
   "א",
   /(?<=\s)[,،](?=[\u0590-\u08ff])/gu,
-  /[)\]](?=\S)(?:[^()[\]\p{L}]|[\u0590-\u08ff])*(?<=\S)[([]/gu,
+  /\)(?=\S)(?:[^()\p{L}]|[\u0590-\u08ff])*(?<=\S)\(|\](?=\S)(?:[^[\]\p{L}]|[\u0590-\u08ff])*(?<=\S)\[(?=\s*[\u0590-\u08ff])/gu,
 ] as const
 
 function reading(seen: string, isFromRight: boolean, next: () => string): Reading {
@@ -106,8 +106,6 @@ export function piecesOf(line: string, isFromRight: boolean): Piece[] {
   return isFromRight ? pieces.toReversed() : pieces
 }
 
-const NUMBER_BEHIND = /\p{N}+(?:[.,:/-]\p{N}+)*\s+[,:;،؛]$/u
-
 /** A number that is read behind a Hebrew word and its comma stands to the left of them, also within an English line. */
 function withNumbersBehind(stretches: readonly Stretch[]): Stretch[] {
   return stretches.map(({ text, rightToLeft }, index) => {
@@ -121,3 +119,4 @@ function withNumbersBehind(stretches: readonly Stretch[]): Stretch[] {
 // Numbers are read from the left everywhere. In Arabic texts the signs beside them are not.
 const ARABIC_NUMBER = /(\p{N}+(?:[.,:/]\p{N}+)*)/u
 const NUMBER = /([\p{Sc}#%°]*\p{N}+(?:[-+.,:/]\p{N}+)*[\p{Sc}#%°]*)/u
+const NUMBER_BEHIND = new RegExp(`${NUMBER.source}\\s+[,:;،؛]$`, "u")

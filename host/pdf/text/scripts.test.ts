@@ -78,7 +78,16 @@ test.each([
     [drawn("The rent is due on Monday.", 50, 90), drawn("ABC Systems, 3 May :דובכל", 50, 60)],
     "The rent is due on Monday.|לכבוד: ABC Systems, 3 May|",
   ],
-  ["a number behind a Hebrew name in an English line", [drawn("To 12 ,ןתנ Main St", 50, 90)], "To נתן, 12 Main St|"],
+  [
+    "numbers behind Hebrew names in English lines",
+    [drawn("To 12 ,ןתנ Main St", 50, 90), drawn("The fee of $1,200 :ןתנ in cash", 50, 60)],
+    "To נתן, 12 Main St|The fee of נתן: $1,200 in cash|",
+  ],
+  [
+    "numbered Hebrew lines with foreign names",
+    [drawn("Samsung 27 ךסמ ]2[", 50, 90), drawn("לבכ", 50, 60)],
+    "[2] מסך Samsung 27|כבל|",
+  ],
   [
     "Hebrew lines that end within a list of foreign names",
     [drawn("Word, Excel, םע דבוע ונלש תווצה", 50, 90), drawn(".םויה לכ Access", 50, 70)],

@@ -173,7 +173,7 @@ test("the folder, the files and templates of a playbook, the vaults and the dept
   await app.choose({ folder })
   await app.click(".composer [aria-haspopup]:has(.lucide-folder-open)")
   await app.click("Choose a folder…")
-  await app.waitFor(`[title="${folder}"]`)
+  await app.waitFor(`Working folder: ${folder}`)
   await app.click(".composer textarea")
   await app.type("/data\n")
 

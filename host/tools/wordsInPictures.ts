@@ -48,7 +48,7 @@ async function readUpright(
   const texts: string[] = []
   for (const quarters of QUARTERS) {
     const picture = await draw(quarters)
-    const readings = await Promise.all(readers.map((reader) => reader.readWithCare(picture)))
+    const readings = (await Promise.all(readers.map((reader) => reader.readEachWay(picture)))).flat()
     texts.push(...readings.map(({ text }) => text))
     if (readings.some(({ text, confidence }) => text && confidence >= SURE))
       return { text: texts.join("\n"), isSure: true }

@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { grayscale, PDFDocument, StandardFonts } from "@cantoo/pdf-lib"
 import { assert, onTestFinished, test } from "vitest"
 import { pdfTasks } from "../../pdf/pdfTasks.ts"
-import { PictureReader, SURE, setOcrModelFolder } from "./ocr.ts"
+import { PictureReader, setOcrModelFolder } from "./ocr.ts"
 
 setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
 
@@ -28,7 +28,7 @@ const ROWS = [
 const READ_ROWS = ROWS.map((row) => row.join(" "))
 
 /** A page as a scanner gives it. */
-async function scanOf(rows: readonly string[][], widths: readonly number[], hasLines: boolean, ground = 1) {
+async function scanOf(rows: readonly string[][], widths: readonly number[], hasLines: boolean, ground: number) {
   const document = await PDFDocument.create()
   const font = await document.embedFont(StandardFonts.TimesRoman)
   const page = document.addPage([595, 400])
@@ -36,13 +36,9 @@ async function scanOf(rows: readonly string[][], widths: readonly number[], hasL
     for (const [column, cell] of cells.entries()) {
       const x = 30 + widths.slice(0, column).reduce((sum, width) => sum + width, 0)
       const y = 350 - 20 * row
-      const cellAround = {
-        x: x - 5,
-        y: y - 6,
-        width: widths[column] ?? 200,
-        height: 20,
-        color: grayscale(column > 0 ? ground : 1),
-      }
+      const cellAround = { x: x - 5, y: y - 6, width: widths[column] ?? 200, height: 20 }
+      const isColoured = column > 0 && row % 2 === 0
+      if (isColoured) page.drawRectangle({ ...cellAround, color: grayscale(ground) })
       if (hasLines) page.drawRectangle({ ...cellAround, borderWidth: 1, borderColor: grayscale(0) })
       page.drawText(cell, { x, y, font, size: 12, lineHeight: 15, maxWidth: 255 })
     }
@@ -56,15 +52,10 @@ test.each([
   ["columns of running text are read one after the other", [[LEFT, RIGHT]], [280], false, [LEFT, RIGHT]],
   ["a table is read row by row, with all its digits", ROWS, [200, 40], false, READ_ROWS],
   ["so is one with lines around all of its cells", ROWS, [200, 40], true, READ_ROWS],
-])("%s", async (_, rows, widths, hasLines, expected) => {
+  ["so is one with coloured cells", ROWS, [200, 40], false, READ_ROWS, 0.5],
+])("%s", async (_, rows, widths, hasLines, expected, ground = 1) => {
   await using reader = new PictureReader()
-  const text = await reader.read(await scanOf(rows, widths, hasLines))
+  const text = await reader.read(await scanOf(rows, widths, hasLines, ground))
   const words = text.replace(/\s+/g, " ")
   for (const part of expected) assert.include(words, part)
-})
-
-test("nobody is sure of a table whose dark cells may hide their words", async () => {
-  await using reader = new PictureReader()
-  const { confidence } = await reader.readWithCare(await scanOf(ROWS, [200, 40], true, 0.4))
-  assert.isBelow(confidence, SURE)
 })

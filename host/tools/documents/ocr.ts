@@ -1,9 +1,11 @@
 import { access } from "node:fs/promises"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import type { OutputFormats, Page, Worker } from "tesseract.js"
+import type { Line, OutputFormats, Page, Worker } from "tesseract.js"
 import { shippedFile } from "../../shippedFile.ts"
-import { type BarePage, LINE_DPI, withoutGrid } from "./ruledLines.ts"
+import { hasDarkAreas, wordsOnWhite } from "./darkAreas.ts"
+import { dotsOf } from "./dots.ts"
+import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
 import { hasColumns } from "./scannedColumns.ts"
 
 let modelFolder = fileURLToPath(shippedFile("../tessdata"))
@@ -62,24 +64,55 @@ export class PictureReader implements AsyncDisposable {
   }
 
   /** Also tells how sure it is of what it has read, from 0 to 100. Text that stands on its head becomes nonsense. */
-  async readWithCare(picture: Uint8Array): Promise<{ readonly text: string; readonly confidence: number }> {
-    // The layout puts columns in order, but loses single digits of tables.
-    const bare = await this.#withoutGrid(picture)
-    let data = await this.#ask(bare?.picture ?? picture, TEXT)
-    const lines = data.blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines)) ?? []
-    if (hasColumns(lines)) data = await this.#ask(picture, TEXT, WITH_LAYOUT)
+  async readWithCare(picture: Uint8Array): Promise<Pick<Page, "text" | "confidence">> {
+    const [one, other] = await this.readEachWay(picture)
+    if (!other) return one
+    const letters = [one, other].map((page) => sureWords(linesOf(page)).join("").length)
+    const [best, second] = letters[0]! < letters[1]! ? [other, one] : [one, other]
+    const missed = linesOf(second).filter((line) => {
+      const words = sureWords([line])
+      return words.filter((word) => !best.text.includes(word)).length > words.length / 2
+    })
     return {
-      text: data.text.trim(),
-      confidence: bare?.hidesText ? Math.min(data.confidence, SURE - 1) : data.confidence,
+      text: [best.text, ...missed.map(({ text }) => text.trim())].join("\n"),
+      confidence: Math.max(one.confidence, other.confidence),
     }
   }
 
+  /**
+   * In black and white a coloured cell or a shadow is as black as the words in it, so a page with dark areas is read again
+   * with all its words on white. Large white letters can get lost there.
+   */
+  async readEachWay(picture: Uint8Array): Promise<[Page, ...Page[]]> {
+    const page = await this.#inBlackAndWhite(picture)
+    const plain = await this.#readOnce(picture, page)
+    if (!hasDarkAreas(await dotsOf(page))) return [plain]
+    const greys = await dotsOf(await this.#inGrey(picture))
+    // A picture that has no greys comes with a bit a dot.
+    if (greys.rowLength < greys.width) return [plain]
+    const onWhite = await wordsOnWhite(greys)
+    return [plain, await this.#readOnce(onWhite, await this.#inBlackAndWhite(onWhite))]
+  }
+
+  async #readOnce(picture: Uint8Array, page: Buffer): Promise<Page> {
+    // The layout puts columns in order, but loses single digits of tables.
+    let data = await this.#ask((await this.#withoutGrid(picture, page)) ?? picture, TEXT)
+    if (hasColumns(linesOf(data))) data = await this.#ask(picture, TEXT, WITH_LAYOUT)
+    return { ...data, text: data.text.trim() }
+  }
+
   /** Between the lines around a table's cells whole rows are lost. The layout takes them out, but in black and white. */
-  async #withoutGrid(picture: Uint8Array): Promise<BarePage | undefined> {
-    const page = pngIn((await this.#ask(picture, { imageBinary: true })).imageBinary)
+  async #withoutGrid(picture: Uint8Array, page: Buffer): Promise<Buffer | undefined> {
     const bare = pngIn((await this.#ask(page, { imageBinary: true, layoutBlocks: true }, TO_FIND_LINES)).imageBinary)
-    const inGrey = async () => pngIn((await this.#ask(picture, { imageGrey: true })).imageGrey)
-    return withoutGrid(page, bare, inGrey)
+    return withoutGrid(page, bare, () => this.#inGrey(picture))
+  }
+
+  async #inBlackAndWhite(picture: Uint8Array): Promise<Buffer> {
+    return pngIn((await this.#ask(picture, { imageBinary: true })).imageBinary)
+  }
+
+  async #inGrey(picture: Uint8Array): Promise<Buffer> {
+    return pngIn((await this.#ask(picture, { imageGrey: true })).imageGrey)
   }
 
   async #ask(picture: Uint8Array, output: Partial<OutputFormats>, options = {}): Promise<Page> {
@@ -97,6 +130,13 @@ export class PictureReader implements AsyncDisposable {
     await worker?.terminate()
   }
 }
+
+const linesOf = ({ blocks }: Page): Line[] =>
+  blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines)) ?? []
+
+/** Most likely read right. */
+const sureWords = (lines: readonly Line[]): string[] =>
+  lines.flatMap(({ words }) => words.filter(({ confidence }) => confidence >= SURE).map(({ text }) => text))
 
 const pngIn = (url: string | null): Buffer => Buffer.from(url?.slice(url.indexOf(",") + 1) ?? "", "base64")
 

@@ -12,8 +12,8 @@ export async function findOnScreen(target: string, purpose: "press" | "point" | 
   const isSelector = /^[#.[]|^[a-z][\w-]*[#.[:>]|^(textarea|input|iframe|canvas|video|body)$/.test(target)
   const isVisible = (element: Element) => {
     const { width, height } = element.getBoundingClientRect()
-    // What is closing still shows for a moment, and takes nothing any more.
-    if (width <= 0 || height <= 0 || (purpose !== "see" && element.closest("[inert]"))) return false
+    // What is closing still shows for a moment, which a look can miss, and takes nothing any more.
+    if (width <= 0 || height <= 0 || element.closest("[inert]")) return false
     return element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
   }
   const element = isSelector ? [...document.querySelectorAll(target)].find(isVisible) : byText()

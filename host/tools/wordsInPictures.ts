@@ -48,8 +48,8 @@ async function readUpright(
   const texts: string[] = []
   for (const quarters of QUARTERS) {
     const picture = await draw(quarters)
-    const readings = (await Promise.all(readers.map((reader) => reader.readEachWay(picture)))).flat()
-    texts.push(...readings.map(({ text }) => text))
+    const readings = await Promise.all(readers.map((reader) => reader.readWithCare(picture)))
+    texts.push(...readings.map(({ seen }) => seen))
     if (readings.some(({ text, confidence }) => text && confidence >= SURE))
       return { text: texts.join("\n"), isSure: true }
   }

@@ -9,10 +9,10 @@ export const hasDarkAreas = ({ bytes, ...page }: Dots): boolean =>
 const SQUARES = 290
 const LEAST_SIDE = 8
 /** In so many squares each way, what is written takes less than half. */
-const AROUND = 2
+const AROUND = 1
 const SHADES = 64
 /** Else the least speck on black would look like a word. */
-const LEAST_SCOPE = 64
+const LEAST_SCOPE = 128
 
 /** A page with its words on white: each dot as dark as it differs from the ground around it. */
 export async function wordsOnWhite(page: Dots): Promise<Buffer> {
@@ -42,7 +42,7 @@ export async function wordsOnWhite(page: Dots): Promise<Buffer> {
 
 /** As a part of what is possible on such a ground: black on red has less of it than black on white, and reads as well. */
 const contrast = (grey: number, ground: number): number =>
-  (255 * Math.abs(grey - ground)) / Math.max(LEAST_SCOPE, grey < ground ? ground : 255 - ground)
+  (255 * Math.max(0, Math.abs(grey - ground) - 6)) / Math.max(LEAST_SCOPE, grey < ground ? ground : 255 - ground)
 
 /** What most of each square and of those around it shows. */
 async function groundsOf({ width, height, rowLength, bytes }: Dots, side: number): Promise<Uint8Array> {

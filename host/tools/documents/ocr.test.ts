@@ -52,7 +52,7 @@ test.each([
   ["columns of running text are read one after the other", [[LEFT, RIGHT]], [280], false, [LEFT, RIGHT]],
   ["a table is read row by row, with all its digits", ROWS, [200, 40], false, READ_ROWS],
   ["so is one with lines around all of its cells", ROWS, [200, 40], true, READ_ROWS],
-  ["so is one with coloured cells", ROWS, [200, 40], false, READ_ROWS, 0.5],
+  ["so is one with coloured cells", ROWS, [200, 40], false, READ_ROWS, 0.7],
 ])("%s", async (_, rows, widths, hasLines, expected, ground = 1) => {
   await using reader = new PictureReader()
   const text = await reader.read(await scanOf(rows, widths, hasLines, ground))

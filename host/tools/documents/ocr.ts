@@ -1,10 +1,11 @@
 import { access } from "node:fs/promises"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import type { Line, OutputFormats, Page, Worker } from "tesseract.js"
+import type { OutputFormats, Page, Worker } from "tesseract.js"
 import { shippedFile } from "../../shippedFile.ts"
 import { hasDarkAreas, wordsOnWhite } from "./darkAreas.ts"
 import { dotsOf } from "./dots.ts"
+import { linesOf, withMissedWords } from "./missedWords.ts"
 import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
 import { hasColumns } from "./scannedColumns.ts"
 
@@ -30,6 +31,8 @@ const TEXT = { text: true, blocks: true }
 
 /** What the recognition says of upright text, even in a bad scan. It is less sure of text that lies on its side. */
 export const SURE = 75
+/** Below it nothing in a text can be made out. */
+const NONSENSE = 50
 /** Most pages that aren't upright stand on their head, or lie on one side. */
 export const QUARTERS = [0, 2, 1, 3]
 
@@ -44,6 +47,14 @@ export const knowsLetters = (text: string): boolean => lettersOf(text).every(isK
 
 /** Whether a text can be looked for at all. What is in another script becomes other letters. */
 export const knowsScript = (text: string): boolean => knowsLetters(text) || lettersOf(text).some(isKnown)
+
+export interface Reading {
+  readonly text: string
+  /** Also what is less likely to be right, for who looks for a word that must not be there. */
+  readonly seen: string
+  /** From 0 to 100. Text that stands on its head becomes nonsense. */
+  readonly confidence: number
+}
 
 /**
  * Reads the text in pictures, in a thread of its own that starts with the first one. It takes some 250 MB, so there is
@@ -63,35 +74,24 @@ export class PictureReader implements AsyncDisposable {
     return (await this.readWithCare(picture)).text
   }
 
-  /** Also tells how sure it is of what it has read, from 0 to 100. Text that stands on its head becomes nonsense. */
-  async readWithCare(picture: Uint8Array): Promise<Pick<Page, "text" | "confidence">> {
-    const [one, other] = await this.readEachWay(picture)
-    if (!other) return one
-    const letters = [one, other].map((page) => sureWords(linesOf(page)).join("").length)
-    const [best, second] = letters[0]! < letters[1]! ? [other, one] : [one, other]
-    const missed = linesOf(second).filter((line) => {
-      const words = sureWords([line])
-      return words.filter((word) => !best.text.includes(word)).length > words.length / 2
-    })
-    return {
-      text: [best.text, ...missed.map(({ text }) => text.trim())].join("\n"),
-      confidence: Math.max(one.confidence, other.confidence),
-    }
-  }
-
   /**
-   * In black and white a coloured cell or a shadow is as black as the words in it, so a page with dark areas is read again
-   * with all its words on white. Large white letters can get lost there.
+   * Also tells how sure it is of what it has read. In black and white a coloured cell or a shadow is as black as the words
+   * in it, so a page with dark areas is read again with all its words on white.
    */
-  async readEachWay(picture: Uint8Array): Promise<[Page, ...Page[]]> {
+  async readWithCare(picture: Uint8Array): Promise<Reading> {
     const page = await this.#inBlackAndWhite(picture)
     const plain = await this.#readOnce(picture, page)
-    if (!hasDarkAreas(await dotsOf(page))) return [plain]
-    const greys = await dotsOf(await this.#inGrey(picture))
+    const greys = hasDarkAreas(await dotsOf(page)) && (await dotsOf(await this.#inGrey(picture)))
     // A picture that has no greys comes with a bit a dot.
-    if (greys.rowLength < greys.width) return [plain]
+    if (!greys || greys.rowLength < greys.width) return { ...plain, seen: plain.text }
     const onWhite = await wordsOnWhite(greys)
-    return [plain, await this.#readOnce(onWhite, await this.#inBlackAndWhite(onWhite))]
+    const other = await this.#readOnce(onWhite, await this.#inBlackAndWhite(onWhite))
+    const isNonsense = plain.confidence < NONSENSE
+    return {
+      text: isNonsense ? other.text : withMissedWords(plain, other, ({ confidence }) => confidence >= SURE),
+      seen: `${plain.text}\n${other.text}`,
+      confidence: Math.max(plain.confidence, other.confidence),
+    }
   }
 
   async #readOnce(picture: Uint8Array, page: Buffer): Promise<Page> {
@@ -130,13 +130,6 @@ export class PictureReader implements AsyncDisposable {
     await worker?.terminate()
   }
 }
-
-const linesOf = ({ blocks }: Page): Line[] =>
-  blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines)) ?? []
-
-/** Most likely read right. */
-const sureWords = (lines: readonly Line[]): string[] =>
-  lines.flatMap(({ words }) => words.filter(({ confidence }) => confidence >= SURE).map(({ text }) => text))
 
 const pngIn = (url: string | null): Buffer => Buffer.from(url?.slice(url.indexOf(",") + 1) ?? "", "base64")
 

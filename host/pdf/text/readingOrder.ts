@@ -25,6 +25,8 @@ interface PlacedLetter {
 const BLANK = 0.102
 const KERNING = 0.45
 const CELL_GAP = 0.6
+/** Beside their blanks, justified lines hardly ever have more room. */
+const JUSTIFIED = 1.5
 /** Between East Asian letters and numbers programs leave a little room: more in justified lines. */
 const NARROW = 0.33
 /** Korean has blanks, which some programs don't draw. */
@@ -42,10 +44,16 @@ export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
     if (before?.endsLine || before?.replaces || run.replaces || isElsewhere(before, run)) lines.push([])
     lines.at(-1)!.push(run)
   }
-  let isTableFromRight = false
+  let isTableFromRight = isPageFromRight
   return lines.flatMap((line, index) => {
-    const cells = cellsFromRight(line)
     const next = () => seenTextOf(lines.slice(index + 1).find(hasText) ?? [])
+    // On Hebrew and Arabic pages, browsers also draw lines from the left that are read from the right.
+    const row = isPageFromRight && isTableFromRight ? [line] : cellsFromLeft(line)
+    if (row.length > 1) {
+      const around = { isPageFromRight, isRowFromRight: false, next }
+      return row.flatMap((cell) => lineInOrder(cell, around)).map((run) => ({ ...run, isFromRight: false }))
+    }
+    const cells = cellsFromRight(line)
     const read = lineInOrder(line, { isPageFromRight, isRowFromRight: isTableFromRight && cells > 1, next })
     // A single piece of text tells nothing of the table in which it may stand.
     if (cells !== 1 && hasText(line)) isTableFromRight = read.some((run) => run.isFromRight)
@@ -80,6 +88,32 @@ function cellsFromRight(line: readonly DrawnRun[]): number {
     if (x + run.w < start - room) [start, cells] = [x, cells + 1]
     else if (Math.abs(x - end) > room) return 0
     end = x + run.w
+  }
+  return cells
+}
+
+/**
+ * The cells of a table's row that has words from the right, when each was drawn to the right of the one before. Such a row
+ * is read from the left, and each cell by itself.
+ */
+function cellsFromLeft(line: readonly DrawnRun[]): readonly (readonly DrawnRun[])[] {
+  if (!line.some(({ str }) => FROM_THE_RIGHT.test(str))) return [line]
+  const cells: DrawnRun[][] = [[]]
+  let [start, end, before] = [Number.NEGATIVE_INFINITY, Number.NaN, ""]
+  for (const run of line) {
+    if (run.letters.length > 0) {
+      const { x } = turn(run, -run.angle)
+      const isBesideBlank = /\s$/.test(before) || /^\s/.test(run.str)
+      if (x > end + (isBesideBlank ? JUSTIFIED : KERNING) * run.size) {
+        cells.push([])
+        start = end + KERNING * run.size
+      }
+      // What looked like the room between two cells is filled later.
+      if (x < start) return [line]
+      end = Math.max(end || x, x + run.w)
+      before = run.str
+    }
+    cells.at(-1)!.push(run)
   }
   return cells
 }

@@ -117,8 +117,18 @@ test.each([
   )
 })
 
-test("the rows of a Hebrew table that have no Hebrew word keep its columns", () => {
+test("the rows of a table are read in one direction, also those with foreign names alone", () => {
   const rows: [string, number][][] = [
+    [
+      ["No", 30],
+      ["Name", 60],
+      ["Phone", 130],
+    ],
+    [
+      ["12", 30],
+      ["ןהכ ןתנ", 60],
+      ["555-03", 130],
+    ],
     [
       ["הנש", 182],
       ["תומכ", 100],
@@ -137,7 +147,10 @@ test("the rows of a Hebrew table that have no Hebrew word keep its columns", () 
   const runs = rows.flatMap((row, line) =>
     row.map(([text, x], index) => ({ ...drawn(text, x, 90 - 15 * line), endsLine: index === row.length - 1 })),
   )
-  assert.equal(readableText(inReadingOrder(runs)), "שנה | כמות | מחיר\n2024 | 5 |\nWindows\nExcel |  | 80")
+  assert.equal(
+    readableText(inReadingOrder(runs)),
+    "No Name Phone\n12 נתן כהן 555-03\nשנה | כמות | מחיר\n2024 | 5 |\nWindows\nExcel |  | 80",
+  )
 })
 
 test.each([

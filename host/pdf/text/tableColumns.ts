@@ -68,7 +68,7 @@ const hasCells = ({ words }: TextLine): boolean => words.some(({ isApart }) => i
 /** The lines that may belong to the table that begins with the first one. */
 function blockFrom(lines: readonly TextLine[], first: number, hasHighRows: boolean): TextLine[] {
   const block = [lines[first]!]
-  const { size, angle } = block[0]!
+  const { size, angle, isFromRight } = block[0]!
   let [x0, x1, y] = [block[0]!.x0, block[0]!.x1, block[0]!.y]
   let lowest = y
   let length = 1
@@ -77,6 +77,7 @@ function blockFrom(lines: readonly TextLine[], first: number, hasHighRows: boole
   for (const line of lines.slice(first + 1)) {
     const isNear = hasHighRows ? lowest - line.y < 5 * size && line.size < 1.2 * size : y - line.y < 3 * size
     if (line.angle !== angle || line.y > y + size / 2 || !isNear) break
+    if (hasCells(line) && line.isFromRight !== isFromRight) break
     if (hasCells(line) || block.some((other) => isBeside(other, line))) {
       ;[x0, x1] = [Math.min(x0, line.x0), Math.max(x1, line.x1)]
       if (hasCells(line)) y = line.y

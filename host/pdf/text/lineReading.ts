@@ -5,6 +5,8 @@ export interface Surroundings {
   readonly isPageFromRight: boolean
   /** It is a row of a table that is read from the right. */
   readonly isRowFromRight: boolean
+  /** It is a cell in a row that is read from the left. */
+  readonly isCellFromLeft?: boolean
   /** The next line as it stands on the page. */
   next(): string
 }
@@ -19,14 +21,15 @@ interface Reading {
  * How a line is read, by its letters as they stand on the page. It can have more letters in its addresses and names of
  * programs than in its own words, so it is read in the direction in which its signs stand as people write them.
  */
-export function readingOf(line: string, { isPageFromRight, isRowFromRight, next }: Surroundings): Reading {
+export function readingOf(line: string, around: Surroundings): Reading {
+  const { isPageFromRight, isRowFromRight, isCellFromLeft, next } = around
   const hasWordsFromRight = FROM_THE_RIGHT.test(line)
   if (!hasWordsFromRight && (isRowFromRight || !isPageFromRight)) return reading(line, isRowFromRight, next)
   const [fromLeft, fromRight] = [reading(line, false, next), reading(line, true, next)]
   const isMostly = hasWordsFromRight && (isPageFromRight || isMostlyRightToLeft(line))
   if (directionsIn(line).every(Boolean)) return isMostly ? fromRight : fromLeft
   const [left, right] = [fromLeft, fromRight].map((one) => misplacedSigns(line, one, isPageFromRight))
-  return right! < left! || (right === left && isMostly) ? fromRight : fromLeft
+  return right! < left! || (right === left && isMostly && !isCellFromLeft) ? fromRight : fromLeft
 }
 
 /** Closing signs behind a blank, and brackets that open before one. */

@@ -25,8 +25,6 @@ interface PlacedLetter {
 const BLANK = 0.102
 const KERNING = 0.45
 const CELL_GAP = 0.6
-/** Beside their blanks, justified lines hardly ever have more room. */
-const JUSTIFIED = 1.5
 /** Between East Asian letters and numbers programs leave a little room: more in justified lines. */
 const NARROW = 0.33
 /** Korean has blanks, which some programs don't draw. */
@@ -50,18 +48,27 @@ export function inReadingOrder(runs: readonly DrawnRun[]): PdfTextRun[] {
     // On Hebrew and Arabic pages, browsers also draw lines from the left that are read from the right.
     const row = isPageFromRight && isTableFromRight ? [line] : cellsFromLeft(line)
     if (row.length > 1) {
-      const around = { isPageFromRight, isRowFromRight: false, next }
+      const around = { isPageFromRight, isRowFromRight: false, isCellFromLeft: true, next }
       return row.flatMap((cell) => lineInOrder(cell, around)).map((run) => ({ ...run, isFromRight: false }))
     }
     const cells = cellsFromRight(line)
     const read = lineInOrder(line, { isPageFromRight, isRowFromRight: isTableFromRight && cells > 1, next })
-    // A single piece of text tells nothing of the table in which it may stand.
-    if (cells !== 1 && hasText(line)) isTableFromRight = read.some((run) => run.isFromRight)
+    const isFromRight = read.some((run) => run.isFromRight)
+    // A single piece of text tells nothing of the table in which it may stand, but Hebrew and Arabic sentences end it.
+    if (cells !== 1 ? hasText(line) : isFromRight && isSentence(line)) isTableFromRight = isFromRight
     return read
   })
 }
 
 const hasText = (line: readonly DrawnRun[]): boolean => line.some(({ str }) => str.trim())
+
+/** Cells hardly ever have so many words on one line. */
+const isSentence = (line: readonly DrawnRun[]): boolean =>
+  line
+    .map(({ str }) => str)
+    .join("")
+    .trim()
+    .split(/\s+/).length > 4
 
 const seenTextOf = (line: readonly DrawnRun[]): string =>
   line
@@ -98,25 +105,31 @@ function cellsFromRight(line: readonly DrawnRun[]): number {
  */
 function cellsFromLeft(line: readonly DrawnRun[]): readonly (readonly DrawnRun[])[] {
   if (!line.some(({ str }) => FROM_THE_RIGHT.test(str))) return [line]
+  const letters = line.map(lettersOf)
+  const seen = letters.flat().sort((one, other) => one.x0 - other.x0)
+  // Between two cells no blank is drawn. Those between words can be as wide in justified lines.
+  const isBlankBehind = (end: number) => isBlank(seen.find(({ x0, x1 }) => x0 + x1 > 2 * end))
   const cells: DrawnRun[][] = [[]]
-  let [start, end, before] = [Number.NEGATIVE_INFINITY, Number.NaN, ""]
-  for (const run of line) {
-    if (run.letters.length > 0) {
-      const { x } = turn(run, -run.angle)
-      const isBesideBlank = /\s$/.test(before) || /^\s/.test(run.str)
-      if (x > end + (isBesideBlank ? JUSTIFIED : KERNING) * run.size) {
+  let [start, end] = [Number.NEGATIVE_INFINITY, Number.NaN]
+  for (const [index, run] of line.entries()) {
+    const [first] = letters[index]!
+    if (first) {
+      const room = KERNING * run.size
+      if (first.x0 > end + room && !isBlankBehind(end)) {
         cells.push([])
-        start = end + KERNING * run.size
+        start = end + room
       }
       // What looked like the room between two cells is filled later.
-      if (x < start) return [line]
-      end = Math.max(end || x, x + run.w)
-      before = run.str
+      if (first.x0 < start) return [line]
+      const last = letters[index]!.findLast((letter) => !isBlank(letter))
+      end = Math.max(end || first.x0, last?.x1 ?? first.x0)
     }
     cells.at(-1)!.push(run)
   }
   return cells
 }
+
+const isBlank = (letter: PlacedLetter | undefined): boolean => /\s/.test(letter?.text ?? "")
 
 function lineInOrder(line: readonly DrawnRun[], around: Surroundings): PdfTextRun[] {
   const text = line.map(({ str }) => str).join("")

@@ -104,6 +104,26 @@ test.each([
     "1. David יכין.|2. Intel, שיר|",
   ],
   [
+    "justified English lines with a Hebrew name of two words, and wide blanks",
+    [drawn("Paid to ", 50, 90), drawn("ןהכ ", 110, 90), drawn("דוד", 150, 90), drawn(" today", 168, 90)],
+    // Room beside a blank is one more.
+    "Paid to  דוד  כהן today|",
+  ],
+  [
+    "points of an English list that begin with a longer Hebrew name",
+    [drawn("The staff:", 50, 90), drawn("1.", 50, 70), drawn("ןהכ ןתנ - HR", 80, 70)],
+    "The staff:|1.|נתן כהן - HR|",
+  ],
+  [
+    "Hebrew forms in a letter with an English head",
+    [
+      ...[drawn("Levi Law", 50, 90), drawn("Tel. 12", 150, 90)],
+      drawn("םויה דע םלשי ןהכ דוד", 50, 70),
+      ...[drawn("555-03", 50, 50), drawn(":ןופלט", 100, 50), drawn("דוד", 150, 50), drawn(":םש", 190, 50)],
+    ],
+    "Levi Law|Tel. 12|דוד כהן ישלם עד היום|שם: דוד טלפון: 555-03|",
+  ],
+  [
     "Hebrew lines with brackets or a dot that belong to a foreign name",
     [drawn("םויה רמא Tom (UK) רמ", 50, 90), drawn("םויה דבוע NET. םע", 50, 70), drawn("לאו (tom@a.org)", 50, 50)],
     "מר Tom (UK) אמר היום|עם .NET עובד היום|(tom@a.org) ואל|",

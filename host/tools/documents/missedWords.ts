@@ -3,9 +3,6 @@ import type { Bbox, Line, Page, Word } from "tesseract.js"
 export const linesOf = ({ blocks }: Page): Line[] =>
   blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines)) ?? []
 
-/** What the edge of a dark area is taken for. */
-const STROKES = /^[^\p{L}\p{N}]*[1lI]?[^\p{L}\p{N}]*$/u
-
 /**
  * The text of a page, with the words that only another reading has where this one has none. They stand in their line, or
  * behind the one that they follow there.
@@ -22,7 +19,7 @@ export function withMissedWords(page: Page, other: Page, isSure: (word: Word) =>
     )
     if (own >= 0) last = own
     const missed = words.filter(
-      (word) => isSure(word) && !STROKES.test(word.text) && !known.some((one) => isBeside(one.bbox, word.bbox)),
+      (word) => isSure(word) && /[\p{L}\p{N}]/u.test(word.text) && !known.some((one) => isBeside(one.bbox, word.bbox)),
     )
     if (missed.length === 0) continue
     const seen = own < 0 ? [] : lines[own]!.words.filter((word) => !missed.some((one) => isBeside(one.bbox, word.bbox)))

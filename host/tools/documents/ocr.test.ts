@@ -17,9 +17,9 @@ const RIGHT =
   "fed by the sun. The treasurer remarked that the reserve had been used twice already in the same year, and asked " +
   "that the next budget contain a line of its own for such work."
 const ROWS = [
-  ["Oak planks from the mill", "2", "Delivered to the site in May"],
+  ["Oak planks from the mill", "1", "Delivered to the site in May"],
   ["Screws for all the hinges", "5", "Kept in the small store room"],
-  ["Glue that stands the rain", "1", "Used on the pier and the quay"],
+  ["Glue that stands the rain", "4", "Used on the pier and the quay"],
   ["Two lamps and their cable", "8", "Paid by the harbour office"],
   ["Hinges of brass for doors", "6", "Fitted by the two carpenters"],
   ["Clear varnish for the rail", "3", "Ordered again in early June"],

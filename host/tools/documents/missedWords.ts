@@ -18,9 +18,11 @@ export function withMissedWords(page: Page, other: Page, isSure: (word: Word) =>
         .sort((a, b) => distance(a.bbox, bbox) - distance(b.bbox, bbox))[0]!,
     )
     if (own >= 0) last = own
-    const missed = words.filter(
-      (word) => isSure(word) && /[\p{L}\p{N}]/u.test(word.text) && !known.some((one) => isBeside(one.bbox, word.bbox)),
-    )
+    const unknown = words.filter((word) => !known.some((one) => isBeside(one.bbox, word.bbox)))
+    // Half an amount is worse than none.
+    const missed = phrasesOf(unknown)
+      .filter((phrase) => 2 * phrase.filter(isSure).length >= phrase.length)
+      .flat()
     if (missed.length === 0) continue
     const seen = own < 0 ? [] : lines[own]!.words.filter((word) => !missed.some((one) => isBeside(one.bbox, word.bbox)))
     const all = [...seen, ...missed].sort((a, b) => a.bbox.x0 - b.bbox.x0)
@@ -32,6 +34,17 @@ export function withMissedWords(page: Page, other: Page, isSure: (word: Word) =>
     .map(({ text }) => text)
     .join("")
     .trim()
+}
+
+/** Words that stand together. Between cells there is more room. */
+function phrasesOf(words: readonly Word[]): Word[][] {
+  const phrases: Word[][] = []
+  for (const word of words.filter(({ text }) => /[\p{L}\p{N}]/u.test(text))) {
+    const end = phrases.at(-1)?.at(-1)?.bbox.x1 ?? Number.NEGATIVE_INFINITY
+    if (word.bbox.x0 - end > word.bbox.y1 - word.bbox.y0) phrases.push([])
+    phrases.at(-1)!.push(word)
+  }
+  return phrases
 }
 
 /** Whether two words or lines share a place. */

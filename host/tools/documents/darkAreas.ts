@@ -13,6 +13,8 @@ const AROUND = 1
 const SHADES = 64
 /** Else the least speck on black would look like a word. */
 const LEAST_SCOPE = 128
+/** By so much the dots of one ground differ in a scan. */
+const NOISE = 6
 
 /** A page with its words on white: each dot as dark as it differs from the ground around it. */
 export async function wordsOnWhite(page: Dots): Promise<Buffer> {
@@ -42,7 +44,7 @@ export async function wordsOnWhite(page: Dots): Promise<Buffer> {
 
 /** As a part of what is possible on such a ground: black on red has less of it than black on white, and reads as well. */
 const contrast = (grey: number, ground: number): number =>
-  (255 * Math.max(0, Math.abs(grey - ground) - 6)) / Math.max(LEAST_SCOPE, grey < ground ? ground : 255 - ground)
+  (255 * Math.max(0, Math.abs(grey - ground) - NOISE)) / Math.max(LEAST_SCOPE, grey < ground ? ground : 255 - ground)
 
 /** What most of each square and of those around it shows. */
 async function groundsOf({ width, height, rowLength, bytes }: Dots, side: number): Promise<Uint8Array> {

@@ -10,7 +10,10 @@ export interface Dots {
   readonly bytes: Buffer
 }
 
-/** What runs on for 32 dots is longer than a stroke of a letter: four whole bytes of a row, or as many rows as these steps add up to. */
+/**
+ * What runs on for 32 dots is longer than a stroke of a letter: four whole bytes of a row, or as many rows as these steps
+ * add up to.
+ */
 export const ALONG_ROW = Buffer.alloc(4, 0xff)
 const DOWN_ROWS = [1, 2, 4, 8, 16]
 

@@ -1,4 +1,5 @@
 import { assert, onTestFinished, test } from "vitest"
+import type { RoutineRun } from "../../common/records/automation.ts"
 import type { Chat } from "../../common/records/chat.ts"
 import { type App, settled, startApp, store } from "../app.ts"
 import { calls, type PlayedProvider, type ProviderRequest, playProvider, says } from "../parts/models/playedProvider.ts"
@@ -186,9 +187,10 @@ test("Gemini gets its signatures back; a provider that was away returns; its cha
   assert.deepEqual(await app.errors(), [])
 })
 
-test("a model at an address of one's own answers under its own name and within its own context", async () => {
+test("a model at an address of one's own answers under its own name, within its own context, at the cost that it tells", async () => {
+  const usage = { prompt_tokens: 9, cost: 0.02 }
   const provider = await playProvider([{ id: "local-1", max_model_len: 65_000 }, "local-2"], () => [
-    { choices: [{ delta: { content: "Here I am." }, finish_reason: "stop" }], usage: { prompt_tokens: 9 } },
+    { choices: [{ delta: { content: "Here I am." }, finish_reason: "stop" }], usage },
   ])
   const app = await startWith({ PMR_MODEL_BASE: `${provider.base}/`, PMR_MODEL_NAME: "local-1" })
   await app.page(`${store}.createChat()`)
@@ -196,4 +198,9 @@ test("a model at an address of one's own answers under its own name and within i
   assert.equal(await replyLabel(app), "local-1")
   assert.include(systemOf(agentRequests(provider)[0]!), "You are running as local-1")
   assert.equal(await app.page(`${activeChat}.claudeStats.contextWindow`), 65_000)
+  await app.bridge("routines.save", { ...routineOn("auto"), maxUsdTotal: 5 })
+  await app.bridge("routines.fire", "rt_own")
+  const run = await app.waitUntil<RoutineRun>(`pmr.routines.runs("rt_own").then(([run]) => run?.endedAt && run)`)
+  assert.equal(run.costUsd, 0.02)
+  assert.notProperty(run, "isCostUnknown")
 })

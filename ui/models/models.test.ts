@@ -57,6 +57,10 @@ test("a cost is counted where the provider tells it, or a price is known", () =>
     ...[false, false],
     ...[true, false, true],
   ])
+  const answeredBy = (provider: string) => ({ ...routed, standIns: { provider, models: [{ id: "odd" }] } })
+  expect(["OpenRouter", "OpenAI", ""].map((name) => isCostCounted({}, answeredBy(name)))).toEqual([
+    ...[true, false, undefined],
+  ])
   expect(["claude", "codex"].map((engine) => isCostCounted({ engine }, routed))).toEqual([true, false])
 })
 

@@ -51,8 +51,11 @@ export function standInRow(
   const known = [...models, ...orAllModels, ...hostedCatalog].find((row) => plainName(row.orSlug ?? row.id) === name)
   // At an address of one's own a model has the room that it was started with, whatever others give it.
   const contextK = contextTokens ? contextTokens / 1000 : provider ? (known?.contextK ?? 0) : UNKNOWN_CONTEXT_K
-  const address: ProviderDef | undefined = Object.values(PROVIDERS).find(({ label }) => label === provider)
+  const address = providerNamed(provider)
   const effort = address?.ignoresEffort ? [] : (known?.effort ?? [])
   const row = { id, orSlug: id, provider, name: known?.name ?? id, contextK, tier: 2, effort } as const
   return address?.ignoresSound ? { ...row, audioIn: false } : row
 }
+
+export const providerNamed = (name: string | undefined): ProviderDef | undefined =>
+  Object.values(PROVIDERS).find(({ label }) => label === name)

@@ -176,7 +176,10 @@ function describeRuns(routine: Routine): string {
   const limits = [
     maxRuns ? ` It stops after ${maxRuns} runs.` : "",
     maxUsdTotal && isCounted ? ` It stops after $${maxUsdTotal} spent.` : "",
-    maxUsdTotal && !isCounted ? " What it spends has no limit: nobody tells what this model costs." : "",
+    maxUsdTotal && isCounted === undefined
+      ? ` It stops after $${maxUsdTotal} spent, if the model's address tells what its answers cost.`
+      : "",
+    maxUsdTotal && isCounted === false ? " What it spends has no limit: nobody tells what this model costs." : "",
   ]
   return `It will run ${describeSchedule(schedule)} on this machine, unattended, and each run costs credits.${limits.join("")}`
 }

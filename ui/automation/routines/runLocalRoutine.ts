@@ -104,8 +104,9 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
   await report({ status: "running", chatId, iteration })
   const costSoFar = () => {
     const { usd, uncounted } = costOfChat(chatId)
-    const isUnknown = isCostUnknown(chatId) || uncounted > costBefore.uncounted
-    return { costUsd: Math.max(0, usd - costBefore.usd), isCostUnknown: isUnknown || undefined }
+    const costUsd = Math.max(0, usd - costBefore.usd)
+    const isKnown = (isChatCounted(chatId) ?? costUsd > 0) && uncounted === costBefore.uncounted
+    return { costUsd, isCostUnknown: !isKnown || undefined }
   }
   let reportedUsd = 0
   // The application may be closed before the run has ended, and what it has cost by then counts too.
@@ -205,8 +206,8 @@ function folderOf(chatId: string, routine: Routine): string {
   return chat?.folder || projects.find(({ id }) => id === projectId)?.path || ""
 }
 
-function isCostUnknown(chatId: string): boolean {
+function isChatCounted(chatId: string): boolean | undefined {
   const { chats, ...lists } = useAppStore.getState()
   const chat = chats[chatId]
-  return chat !== undefined && !isCostCounted(chat, lists)
+  return !chat || isCostCounted(chat, lists)
 }

@@ -8,7 +8,7 @@ import { withTemporaryFile } from "../files/temporaryFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { getLibrary } from "../library/index.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
-import { redactionNotes } from "../pdf/redact/redactionNotes.ts"
+import { recognitionNotes, redactionNotes } from "../pdf/redact/redactionNotes.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
 import { freeCopy } from "./freeCopy.ts"
@@ -94,17 +94,18 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
         const options = { author, others: others.files }
         const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
         // Nothing brings back a page that became a picture, so the new file is checked before it takes the old one's place.
-        const check = await withTemporaryFile(basename(place), edited.document, async (copy) => {
+        const [check, facts] = await withTemporaryFile(basename(place), edited.document, async (copy) => {
           await using written = await open(copy)
           const facts = await withWordsInPictures(thread, written, edited.facts)
-          return await thread.call("verifyPdf", [written.fd, facts], limitFor(path))
+          return [await thread.call("verifyPdf", [written.fd, facts], limitFor(path)), facts] as const
         })
         const staysInPlace = !edited.losesSignature || (await willKeep(place))
         const target = staysInPlace ? path : await freeCopy(folder, path, "edited")
         await writeKnown(context, target, edited.document, file)
         const notes = [
           ...edited.notes,
-          ...redactionNotes(edited.facts.redactedPages ?? [], check.redactionVerified === true),
+          ...redactionNotes(facts.redactedPages ?? [], check.redactionVerified === true),
+          ...recognitionNotes(facts.recognizedPages ?? []),
           ...(edited.facts.redactedPages?.length ? await conversionNotes(folder, path) : []),
           ...(edited.losesSignature ? [signedNote(path, target)] : []),
         ]

@@ -37,7 +37,8 @@ export async function withWordsInPictures(
       if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.push({ wording, page })
     if (isOther && !(isSure && (!text || wordings.every(knowsLetters)))) unreadPages.push(page)
   }
-  return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b) }
+  const recognizedPages = others.filter((page) => !unreadPages.includes(page))
+  return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b), recognizedPages }
 }
 
 /** Reads a page in the direction in which it has text. Is not sure when it has none in any, but something else. */

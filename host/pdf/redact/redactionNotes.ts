@@ -4,10 +4,21 @@ import { listed } from "../edit/operation.ts"
 export function redactionNotes(pages: readonly number[], isVerified: boolean): string[] {
   if (pages.length === 0) return []
   const [those, them] = pages.length === 1 ? ["that page", "it"] : ["those pages", "them"]
-  const shown = `${pages.length === 1 ? "page" : "pages"} ${listed([...pages].sort((a, b) => a - b))}`
+  const shown = named(pages)
   return [
     isVerified
       ? `Redaction removed the text on ${shown} by turning ${them} into a picture. The hidden words are genuinely gone rather than covered — and so is the searchable text for the rest of ${those}.`
       : `Redaction turned ${shown} into a picture, in which the places that were asked for are black. No search finds what else it shows, so more of ${those} can only be redacted in a copy from before this edit.`,
   ]
 }
+
+/** How much is known of pages that were pictures before. */
+export const recognitionNotes = (pages: readonly number[]): string[] =>
+  pages.length === 0
+    ? []
+    : [
+        `The words were looked for on ${named(pages)} by text recognition, which can miss unclear ones. Have somebody look there before this document is sent.`,
+      ]
+
+const named = (pages: readonly number[]): string =>
+  `${pages.length === 1 ? "page" : "pages"} ${listed([...pages].sort((a, b) => a - b))}`

@@ -17,12 +17,13 @@ export async function withWordsInPictures(
   file: FileHandle,
   facts: EditedFacts,
 ): Promise<EditedFacts> {
-  const { redactedStrings = [], removedStrings = [], redactedPages = [], visibleWords = [] } = facts
+  const { redactedStrings = [], removedStrings = [], redactedPages = [], redactedScans = [], visibleWords = [] } = facts
   const wordings = [...redactedStrings, ...removedStrings]
   if (wordings.length === 0) return facts
   const pictures = await thread.call("picturePages", [file.fd])
   // What was redacted just now is known to be covered, so the others come first.
-  const others = pictures.filter((page) => !redactedPages.includes(page))
+  const scans = pictures.filter(({ page }) => !redactedPages.includes(page))
+  const others = scans.map(({ page }) => page)
   if (!wordings.some(knowsScript)) return { ...facts, unreadPages: others }
   const visible = [...visibleWords]
   const unreadPages: number[] = others.slice(MAX_OCR_PAGES)
@@ -37,7 +38,8 @@ export async function withWordsInPictures(
       if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.push({ wording, page })
     if (isOther && !(isSure && (!text || wordings.every(knowsLetters)))) unreadPages.push(page)
   }
-  const recognizedPages = others.filter((page) => !unreadPages.includes(page))
+  const read = scans.filter(({ page, isWhole }) => isWhole && !unreadPages.includes(page)).map(({ page }) => page)
+  const recognizedPages = [...redactedScans, ...read]
   return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b), recognizedPages }
 }
 

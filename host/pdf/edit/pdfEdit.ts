@@ -5,7 +5,7 @@ import { coverAnnotations } from "../redact/coverAnnotations.ts"
 import { forgetPages } from "../redact/forgetPages.ts"
 import { forgetWordings } from "../redact/forgetWordings.ts"
 import { flattenPagesToImages } from "../redact/pictures.ts"
-import type { EditedFacts, VisibleWords } from "../redact/verify.ts"
+import type { EditedFacts } from "../redact/verify.ts"
 import { Wordings } from "../redact/wordings.ts"
 import { findOnPage } from "../text/findOnPage.ts"
 import { metrics } from "../text/helvetica.ts"
@@ -198,12 +198,12 @@ function ownInherited({ node }: PDFPage): void {
   }
 }
 
-async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts, "redactedPages" | "visibleWords">> {
+async function carryOutRedactions(editing: PdfEditing): Promise<Partial<EditedFacts>> {
   const { document, notes, marked } = editing
   const redacted = [...editing.redacted.keys()].filter((page) => editing.pages.includes(page))
   const numbers = redacted.map((page) => editing.numberOf(page))
   const hidden = new Wordings([...editing.redactedWordings, ...editing.removedWordings])
-  let visibleWords: readonly VisibleWords[] = []
+  let seen: Partial<EditedFacts> = {}
   if (redacted.length > 0) {
     const both = redacted.filter((page) => marked.has(page)).map((page) => editing.numberOf(page))
     if (both.length > 0)
@@ -226,7 +226,7 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
       hidden,
     )
     const layers = await editing.layersOf(redacted)
-    visibleWords = await flattenPagesToImages(
+    seen = await flattenPagesToImages(
       document,
       redacted.map((page, index) => ({
         number: editing.numberOf(page),
@@ -245,7 +245,7 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Pick<EditedFacts
         `These attachments held the hidden words or could not be searched for them, and were removed: ${listed(attachments)}.`,
       )
   }
-  return { redactedPages: numbers, visibleWords }
+  return { ...seen, redactedPages: numbers }
 }
 
 /** Replaced words that stand elsewhere on a page that became a picture, where no search finds them any more. */

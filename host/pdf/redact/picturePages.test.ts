@@ -21,5 +21,5 @@ test("a page that is drawn as a whole is a picture as far as there are pictures 
   const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, "drawn.pdf"), await document.save())
-  assert.deepEqual(await pdfTasks.picturePages(openSync(join(folder, "drawn.pdf"), "r")), [2])
+  assert.deepEqual(await pdfTasks.picturePages(openSync(join(folder, "drawn.pdf"), "r")), [{ page: 2, isWhole: true }])
 })

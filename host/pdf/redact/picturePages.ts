@@ -2,18 +2,26 @@ import type { TextSource } from "../text/textSource.ts"
 
 const LARGE_SHARE = 0.1
 
+export interface PicturePage {
+  readonly page: number
+  /** It has hardly any text of its own. */
+  readonly isWhole: boolean
+}
+
 /**
  * The pages that may show words which no search finds: scans, letters with a large picture, drawn letters, redacted pages.
  * Text that was recognised in a scan says little: names are often misread.
  */
-export async function picturePages(texts: TextSource, count: number): Promise<number[]> {
+export async function picturePages(texts: TextSource, count: number): Promise<PicturePage[]> {
   const numbers = Array.from({ length: count }, (_, index) => index + 1)
   const layers = await texts.layersOf(numbers)
-  const found: number[] = []
+  const found: PicturePage[] = []
   for (const [index, { normRaw }] of layers.entries()) {
     using glyphs = await texts.glyphsOf(index + 1)
     const share = glyphs.pictureShare()
-    if (share !== undefined && (share > LARGE_SHARE || !normRaw.trim())) found.push(index + 1)
+    const hasText = Boolean(normRaw.trim())
+    if (share !== undefined && (share > LARGE_SHARE || !hasText))
+      found.push({ page: index + 1, isWhole: !hasText || glyphs.isPicture() })
   }
   return found
 }

@@ -10,7 +10,7 @@ import type { PageTextLayer } from "../text/textLayer.ts"
 import { boxesInPicture, paintBox, stillVisible } from "./blackBoxes.ts"
 import { forgetPages } from "./forgetPages.ts"
 import { losesText } from "./lostText.ts"
-import type { VisibleWords } from "./verify.ts"
+import type { EditedFacts, VisibleWords } from "./verify.ts"
 
 const DPI = 200
 const POINTS_PER_INCH = 72
@@ -25,16 +25,18 @@ export interface RedactedPage {
 
 /**
  * Makes pages pictures of themselves, as `drawn` shows them: the same document, saved. What they were made of is referred
- * to by nothing afterwards. Answers those of the wordings that the pictures still show.
+ * to by nothing afterwards. Answers those of the wordings that the pictures still show, and the pages that were pictures
+ * before.
  */
 export async function flattenPagesToImages(
   document: PDFDocument,
   pages: readonly RedactedPage[],
   drawn: Uint8Array,
   wordings: readonly string[],
-): Promise<VisibleWords[]> {
+): Promise<Pick<EditedFacts, "visibleWords" | "redactedScans">> {
   const drawing = await (await loadPdfium()).loadDocument(drawn)
-  const visible: VisibleWords[] = []
+  const visibleWords: VisibleWords[] = []
+  const redactedScans: number[] = []
   try {
     forgetPages(
       document,
@@ -42,14 +44,15 @@ export async function flattenPagesToImages(
     )
     for (const { number, page, layer, hidden } of pages) {
       using glyphs = new PageGlyphs(drawing.getPage(number - 1))
-      for (const wording of stillVisible(wordings, hidden, layer, glyphs)) visible.push({ wording, page: number })
+      for (const wording of stillVisible(wordings, hidden, layer, glyphs)) visibleWords.push({ wording, page: number })
+      if (glyphs.isPicture()) redactedScans.push(number)
       await becomePicture(document, page, drawing.getPage(number - 1), boxesInPicture(hidden, glyphs))
       if (losesText(drawing, number, hidden))
         throw new Error(
           `Page ${number} uses a typeface that is not in the file, so it can't be redacted without losing text.`,
         )
     }
-    return visible
+    return { visibleWords, redactedScans }
   } finally {
     drawing.destroy()
   }

@@ -22,13 +22,15 @@ export interface EditedFacts {
   /** Replaced wordings that pictures of pages still show. */
   readonly keptStrings?: readonly string[]
   readonly redactedPages?: readonly number[]
+  /** Those of them that were pictures before. */
+  readonly redactedScans?: readonly number[]
   /** Redacted and removed wordings that are meant wherever they stand, not only in some places. */
   readonly wholeStrings?: readonly string[]
   /** Redacted wordings that pictures of pages still show. */
   readonly visibleWords?: readonly VisibleWords[]
   /** Other pages that are pictures, in which nobody could look for the redacted wordings. */
   readonly unreadPages?: readonly number[]
-  /** Those in which text recognition has looked for them. */
+  /** The scans in which text recognition has looked for them. */
   readonly recognizedPages?: readonly number[]
   /** Fields whose answers are longer than their boxes, and how much of these can be read, from 0 to 1. */
   readonly cutAnswers?: readonly (readonly [field: string, readable: number])[]

@@ -207,6 +207,11 @@ export class PageGlyphs {
     }, 0)
   }
 
+  /** Whether the page is a scan, or another picture as a whole, whatever text lies over it. */
+  isPicture(): boolean {
+    return (this.pictureShare() ?? 0) > 0.5
+  }
+
   /** What the page draws, each with its turn: what comes later lies on top. */
   #readDrawn(): Drawn {
     const engine = this.#engine

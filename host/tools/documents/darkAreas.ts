@@ -1,9 +1,25 @@
 import { setImmediate as letOthersRun } from "node:timers/promises"
-import { ALONG_ROW, type Dots, greyPicture, runningDown } from "./dots.ts"
+import { ALONG_ROW, type Dots, greyPicture, isSet, runningDown } from "./dots.ts"
 
 /** Whether a page in black and white has an area that is black for 32 dots each way, which is more than words take. */
 export const hasDarkAreas = ({ bytes, ...page }: Dots): boolean =>
   runningDown({ ...page, bytes: bytes.map((byte) => ~byte) as Buffer }).includes(ALONG_ROW)
+
+/** By so much words differ from their paper, or nobody sees them. */
+const LEAST_CONTRAST = 16
+
+/** Whether what is black and what is white of a page is all the same paper: on an empty one that is its grain alone. */
+export function isEmptyPaper(blackAndWhite: Dots, greys: Dots): boolean {
+  const sums = [0, 0]
+  const counts = [0, 0]
+  for (let y = 0; y < greys.height; y += 4)
+    for (let x = 0; x < greys.width; x++) {
+      const shade = isSet(blackAndWhite, x, y) ? 1 : 0
+      sums[shade]! += greys.bytes[y * greys.rowLength + x]!
+      counts[shade]!++
+    }
+  return !(sums[1]! / counts[1]! - sums[0]! / counts[0]! >= LEAST_CONTRAST)
+}
 
 /** The longer side of a page in squares. In most scans these are eight dots wide, and a row of a table is five high. */
 const SQUARES = 290

@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { grayscale, PDFDocument, StandardFonts } from "@cantoo/pdf-lib"
 import { assert, onTestFinished, test } from "vitest"
 import { pdfTasks } from "../../pdf/pdfTasks.ts"
+import { greyPicture } from "./dots.ts"
 import { PictureReader, setOcrModelFolder } from "./ocr.ts"
 
 setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
@@ -58,4 +59,16 @@ test.each([
   const text = await reader.read(await scanOf(rows, widths, hasLines, ground))
   const words = text.replace(/\s+/g, " ")
   for (const part of expected) assert.include(words, part)
+})
+
+test("the grain of empty paper is no text", async () => {
+  await using reader = new PictureReader()
+  let chance = 1
+  const grain = Buffer.from(
+    Uint8Array.from({ length: 600 * 800 }, () => {
+      chance = (chance * 48_271) % 2_147_483_647
+      return 240 + (chance % 8)
+    }),
+  )
+  assert.equal(await reader.read(greyPicture(600, 800, grain)), "")
 })

@@ -277,6 +277,9 @@ def press(hwnd, keys, repeat):
         go_on(hwnd)
         tap(codes)
         windows.settle(hwnd)
+        if len(codes) > 1:
+            # LibreOffice does what a shortcut means only once nothing else waits, and a text that follows would overtake it.
+            windows.settle(hwnd)
 
 
 def hold_keys(hwnd, keys):

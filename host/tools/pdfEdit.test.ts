@@ -127,11 +127,11 @@ test("a redaction is refused when the picture of a page that was redacted before
   )
 })
 
-test("pages in which text recognition alone has looked for redacted words are named", async () => {
+test("scans in which redacted words can have been missed are named", async () => {
   writeFileSync(join(root, "work/half.pdf"), agreement)
   const redact = async (find: string) => run("edit_pdf", { path: "half.pdf", edits: [{ op: "redact", find }] })
-  assert.notInclude((await redact("Harbour Office")).notes.join("\n"), "text recognition")
+  assert.notInclude((await redact("Harbour Office")).notes.join("\n"), "Text recognition")
   const { check, notes } = await redact("second page")
   assert.isTrue(check.redactionVerified)
-  assert.match(notes.at(-1), /^The words were looked for on page 1 by text recognition/)
+  assert.match(notes.at(-1), /^Text recognition can have missed some of the words on page 1, which is a picture/)
 })

@@ -8,7 +8,7 @@ import { withTemporaryFile } from "../files/temporaryFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { getLibrary } from "../library/index.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
-import { recognitionNotes, redactionNotes } from "../pdf/redact/redactionNotes.ts"
+import { redactionNotes, scanNotes } from "../pdf/redact/redactionNotes.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
 import { freeCopy } from "./freeCopy.ts"
@@ -105,7 +105,7 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
         const notes = [
           ...edited.notes,
           ...redactionNotes(facts.redactedPages ?? [], check.redactionVerified === true),
-          ...recognitionNotes(facts.recognizedPages ?? []),
+          ...scanNotes(facts.scannedPages ?? []),
           ...(edited.facts.redactedPages?.length ? await conversionNotes(folder, path) : []),
           ...(edited.losesSignature ? [signedNote(path, target)] : []),
         ]

@@ -24,7 +24,7 @@ export async function withWordsInPictures(
   // What was redacted just now is known to be covered, so the others come first.
   const scans = pictures.filter(({ page }) => !redactedPages.includes(page))
   const others = scans.map(({ page }) => page)
-  if (!wordings.some(knowsScript)) return { ...facts, unreadPages: others }
+  if (!wordings.some(knowsScript)) return { ...facts, unreadPages: others, scannedPages: redactedScans }
   const visible = [...visibleWords]
   const unreadPages: number[] = others.slice(MAX_OCR_PAGES)
   await using reader = new PictureReader()
@@ -39,8 +39,8 @@ export async function withWordsInPictures(
     if (isOther && !(isSure && (!text || wordings.every(knowsLetters)))) unreadPages.push(page)
   }
   const read = scans.filter(({ page, isWhole }) => isWhole && !unreadPages.includes(page)).map(({ page }) => page)
-  const recognizedPages = [...redactedScans, ...read]
-  return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b), recognizedPages }
+  const scannedPages = [...redactedScans, ...read]
+  return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b), scannedPages }
 }
 
 /** Reads a page in the direction in which it has text. Is not sure when it has none in any, but something else. */

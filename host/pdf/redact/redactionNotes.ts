@@ -12,12 +12,12 @@ export function redactionNotes(pages: readonly number[], isVerified: boolean): s
   ]
 }
 
-/** How much is known of pages that were pictures before. */
-export const recognitionNotes = (pages: readonly number[]): string[] =>
+/** Where a person has to look. */
+export const scanNotes = (pages: readonly number[]): string[] =>
   pages.length === 0
     ? []
     : [
-        `The words were looked for on ${named(pages)} by text recognition, which can miss unclear ones. Have somebody look there before this document is sent.`,
+        `Text recognition can have missed some of the words on ${named(pages)}, which ${pages.length === 1 ? "is a picture" : "are pictures"}. Have somebody look there before this document is sent.`,
       ]
 
 const named = (pages: readonly number[]): string =>

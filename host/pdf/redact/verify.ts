@@ -30,8 +30,8 @@ export interface EditedFacts {
   readonly visibleWords?: readonly VisibleWords[]
   /** Other pages that are pictures, in which nobody could look for the redacted wordings. */
   readonly unreadPages?: readonly number[]
-  /** The scans in which text recognition has looked for them. */
-  readonly recognizedPages?: readonly number[]
+  /** Scans in which text recognition can have missed some. */
+  readonly scannedPages?: readonly number[]
   /** Fields whose answers are longer than their boxes, and how much of these can be read, from 0 to 1. */
   readonly cutAnswers?: readonly (readonly [field: string, readable: number])[]
 }

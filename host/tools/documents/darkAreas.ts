@@ -8,7 +8,10 @@ export const hasDarkAreas = ({ bytes, ...page }: Dots): boolean =>
 /** By so much words differ from their paper, or nobody sees them. */
 const LEAST_CONTRAST = 16
 
-/** Whether what is black and what is white of a page is all the same paper: on an empty one that is its grain alone. */
+/** Whether most of a page in black and white has dots in it. Words leave far more of it white. */
+export const isGrainy = ({ bytes }: Dots): boolean => bytes.filter((byte) => byte === 0xff).length < bytes.length / 2
+
+/** Whether what is black and what is white of a grainy page is all the same paper. */
 export function isEmptyPaper(blackAndWhite: Dots, greys: Dots): boolean {
   const sums = [0, 0]
   const counts = [0, 0]
@@ -18,7 +21,7 @@ export function isEmptyPaper(blackAndWhite: Dots, greys: Dots): boolean {
       sums[shade]! += greys.bytes[y * greys.rowLength + x]!
       counts[shade]!++
     }
-  return !(sums[1]! / counts[1]! - sums[0]! / counts[0]! >= LEAST_CONTRAST)
+  return Math.abs(sums[1]! / counts[1]! - sums[0]! / counts[0]!) < LEAST_CONTRAST
 }
 
 /** The longer side of a page in squares. In most scans these are eight dots wide, and a row of a table is five high. */

@@ -3,7 +3,7 @@ import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import type { OutputFormats, Page, Worker } from "tesseract.js"
 import { shippedFile } from "../../shippedFile.ts"
-import { hasDarkAreas, isEmptyPaper, wordsOnWhite } from "./darkAreas.ts"
+import { hasDarkAreas, isEmptyPaper, isGrainy, wordsOnWhite } from "./darkAreas.ts"
 import { dotsOf } from "./dots.ts"
 import { linesOf, withMissedWords } from "./missedWords.ts"
 import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
@@ -80,13 +80,15 @@ export class PictureReader implements AsyncDisposable {
    */
   async readWithCare(picture: Uint8Array): Promise<Reading> {
     const page = await this.#inBlackAndWhite(picture)
-    const [blackAndWhite, greys] = [await dotsOf(page), await dotsOf(await this.#inGrey(picture))]
+    const dots = await dotsOf(page)
+    const isDark = hasDarkAreas(dots)
+    const greys = (isDark || isGrainy(dots)) && (await dotsOf(await this.#inGrey(picture)))
     // A picture that has no greys comes with a bit a dot.
-    const hasGreys = greys.rowLength >= greys.width
+    const hasGreys = greys && greys.rowLength >= greys.width
     // In its grain the recognition would look for words for a minute.
-    if (hasGreys && isEmptyPaper(blackAndWhite, greys)) return { text: "", seen: "", confidence: 0 }
+    if (hasGreys && !isDark && isEmptyPaper(dots, greys)) return { text: "", seen: "", confidence: 0 }
     const plain = await this.#readOnce(picture, page)
-    if (!hasGreys || !hasDarkAreas(blackAndWhite)) return { ...plain, seen: plain.text }
+    if (!hasGreys || !isDark) return { ...plain, seen: plain.text }
     const onWhite = await wordsOnWhite(greys)
     const other = await this.#readOnce(onWhite, await this.#inBlackAndWhite(onWhite))
     const isNonsense = plain.confidence < NONSENSE

@@ -1,27 +1,26 @@
 import { setImmediate as letOthersRun } from "node:timers/promises"
-import { ALONG_ROW, type Dots, greyPicture, isSet, runningDown } from "./dots.ts"
+import { ALONG_ROW, type Dots, greyPicture, runningDown } from "./dots.ts"
 
 /** Whether a page in black and white has an area that is black for 32 dots each way, which is more than words take. */
 export const hasDarkAreas = ({ bytes, ...page }: Dots): boolean =>
   runningDown({ ...page, bytes: bytes.map((byte) => ~byte) as Buffer }).includes(ALONG_ROW)
 
-/** By so much words differ from their paper, or nobody sees them. */
-const LEAST_CONTRAST = 16
-
 /** Whether most of a page in black and white has dots in it. Words leave far more of it white. */
 export const isGrainy = ({ bytes }: Dots): boolean => bytes.filter((byte) => byte === 0xff).length < bytes.length / 2
 
-/** Whether what is black and what is white of a grainy page is all the same paper. */
-export function isEmptyPaper(blackAndWhite: Dots, greys: Dots): boolean {
-  const sums = [0, 0]
-  const counts = [0, 0]
-  for (let y = 0; y < greys.height; y += 4)
-    for (let x = 0; x < greys.width; x++) {
-      const shade = isSet(blackAndWhite, x, y) ? 1 : 0
-      sums[shade]! += greys.bytes[y * greys.rowLength + x]!
-      counts[shade]!++
-    }
-  return Math.abs(sums[1]! / counts[1]! - sums[0]! / counts[0]!) < LEAST_CONTRAST
+/** The grain of paper differs less from its mean. */
+const GRAIN = 40
+/** Of so many dots one may be dust. A page number has more. */
+const DUST_AMONG = 20_000
+
+/** Whether a grainy page has nothing on it. */
+export function isEmptyPaper({ bytes }: Dots): boolean {
+  let sum = 0
+  for (const grey of bytes) sum += grey
+  const mean = sum / bytes.length
+  let others = 0
+  for (const grey of bytes) if (Math.abs(grey - mean) > GRAIN) others++
+  return others < bytes.length / DUST_AMONG
 }
 
 /** The longer side of a page in squares. In most scans these are eight dots wide, and a row of a table is five high. */

@@ -31,10 +31,6 @@ export function runningDown({ rowLength, bytes }: Dots): Buffer {
   return running
 }
 
-/** Whether a dot is white, in a picture that is black and white. */
-export const isSet = ({ rowLength, bytes }: Dots, x: number, y: number): boolean =>
-  ((bytes[y * rowLength + (x >> 3)]! << (x & 7)) & 128) !== 0
-
 /** A picture as the recognition takes it, with a byte for each dot. */
 export const greyPicture = (width: number, height: number, bytes: Buffer): Buffer =>
   Buffer.concat([Buffer.from(`P5 ${width} ${height} 255\n`), bytes])

@@ -86,7 +86,7 @@ export class PictureReader implements AsyncDisposable {
     // A picture that has no greys comes with a bit a dot.
     const hasGreys = greys && greys.rowLength >= greys.width
     // In its grain the recognition would look for words for a minute.
-    if (hasGreys && !isDark && isEmptyPaper(dots, greys)) return { text: "", seen: "", confidence: 0 }
+    if (hasGreys && !isDark && isEmptyPaper(greys)) return { text: "", seen: "", confidence: 0 }
     const plain = await this.#readOnce(picture, page)
     if (!hasGreys || !isDark) return { ...plain, seen: plain.text }
     const onWhite = await wordsOnWhite(greys)

@@ -4,7 +4,7 @@ const LARGE_SHARE = 0.1
 
 export interface PicturePage {
   readonly page: number
-  /** It has hardly any text of its own. */
+  /** Most of it is pictures, or it has no text at all. */
   readonly isWhole: boolean
 }
 

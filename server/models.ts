@@ -7,6 +7,7 @@ import { type ModelPrice, priceOf, withCost } from "../common/models/cost.ts"
 import { explanationIn, withoutKey } from "../common/models/explanation.ts"
 import { smallModel } from "../common/models/ownModels.ts"
 import { bodyOf, eventReader, pathOf } from "../common/models/protocols.ts"
+import { PROVIDERS, type ProviderDef } from "../common/models/providers.ts"
 import { type ChatRequest, KnownRepairs, NOTICE_HEADER, sendRepaired } from "../common/models/repairs.ts"
 import { isOutsidePlan } from "../common/models/retryRules.ts"
 import type { ModelKey, StandIns } from "../common/records/localServer.ts"
@@ -20,7 +21,9 @@ const noKey = `No model key is set. Add the key of a model provider in ${keySett
 const unreadableKey = (provider: string) =>
   `The saved key of ${provider} cannot be read on this computer. Enter it again in ${keySettings}.`
 const noSearch = `This model key cannot search the web. An OpenRouter key can: add one in ${keySettings}.`
-const noSpeech = `This model key cannot transcribe speech. An OpenAI, Groq or Mistral key can: add one in ${keySettings}.`
+const withSpeech = Object.values<ProviderDef>(PROVIDERS).filter(({ transcriber }) => transcriber)
+const speechKeys = new Intl.ListFormat("en", { type: "disjunction" }).format(withSpeech.map(({ label }) => label))
+const noSpeech = `This model key cannot transcribe speech. One of ${speechKeys} can: add it in ${keySettings}.`
 
 /** For the short tasks that the server itself has. */
 export const SMALL_MODEL = smallModel.slug

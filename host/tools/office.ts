@@ -20,8 +20,7 @@ const CHECK = "Any warning in `check` is a defect to fix."
 
 export type OfficeCalls = Pick<OfficeThread, "call">
 
-/** Word files, workbooks and presentations. */
-/** `willKeep` tells whether the Library keeps what a file holds before a change. */
+/** Word files, workbooks and presentations. `willKeep` tells whether the Library keeps what a file holds before a change. */
 export function officeToolsWith(
   thread: OfficeCalls,
   willKeep: (path: string) => Promise<boolean> = async () => false,

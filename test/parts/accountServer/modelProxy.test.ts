@@ -134,7 +134,7 @@ test("a recording goes to the provider as a form", async () => {
   assert.deepEqual(await failureOf(ada.transcribeAudio(clip("no speech"))), {
     status: 501,
     message:
-      "This model key cannot transcribe speech. An OpenAI, Groq or Mistral key can: add one in Settings → Connections → Model providers.",
+      "This model key cannot transcribe speech. One of OpenAI, OpenRouter, Mistral, or Groq can: add it in Settings → Connections → Model providers.",
   })
 })
 

@@ -1,7 +1,7 @@
 import type { Chat } from "../../common/records/chat.ts"
 import { changedChat } from "./changes.ts"
 import { isListed, pickNextChat } from "./nextChat.ts"
-import { atFront, emptyProject, fileChat, findChatPlacement } from "./placement.ts"
+import { atFront, emptyProject, fileChat, findChatPlacement, WORKSPACE } from "./placement.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
 /** Archives or restores chats. A restored chat that stands in no list is filed first in its project, or the active one. */
@@ -19,7 +19,7 @@ export function withArchived(
     for (const [index, chat] of changed.entries()) {
       // A project that was deleted here may be back from another computer, without the chats that were archived then.
       if (!isListed(chat) || findChatPlacement(projects, chat.id)) continue
-      if (projects.length === 0) projects = [emptyProject(newProjectId, "Workspace")]
+      if (projects.length === 0) projects = [emptyProject(newProjectId, WORKSPACE)]
       const own = projects.find((project) => project.id === chat.projectId)
       const home = own ?? projects.find((project) => project.id === activeProjectId) ?? projects[0]!
       if (!own) activeProjectId = home.id

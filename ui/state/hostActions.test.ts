@@ -38,14 +38,18 @@ test.each([
   expect([state().chats[id]!.summary, state().summarizing[id]]).toEqual([expected, false])
 })
 
-test("the first folder that is picked in a project without one is the project's, a further one the chat's", async () => {
+test.each([
+  ["the first folder that is picked in a project of the user's is the project's", "House", "/home/ada/Taxes"],
+  ["the workspace that is there from the start takes no folder from a chat", undefined, ""],
+])("%s, and others the chat's", async (_, name, expected) => {
   const picks = ["/home/ada/Taxes", "/home/ada/Letters"]
   fakeModel([], { pickFolder: async () => picks.shift() ?? null })
-  const [first, second] = [act.createChat(), act.createChat()]
+  const project = name && act.createProject(name)
+  const [first, second] = [act.createChat(project), act.createChat(project)]
   await act.pickChatFolder(first)
   await act.pickChatFolder(second)
-  const folders = [first, second, act.createChat()].map((id) => workingFolder(state(), id))
-  expect(folders).toEqual(["/home/ada/Taxes", "/home/ada/Letters", "/home/ada/Taxes"])
+  const folders = [first, second, act.createChat(project)].map((id) => workingFolder(state(), id))
+  expect(folders).toEqual(["/home/ada/Taxes", "/home/ada/Letters", expected])
 })
 
 test("a picked folder is remembered once, and stays the chat's when it is forgotten", async () => {

@@ -4,7 +4,7 @@ import { cliEnginesAvailable, isCliEngineEnabled } from "../models/engines.ts"
 import type { NewChatOptions } from "./actions/chats.ts"
 import { offeredModel } from "./defaultModel.ts"
 import { pushRecent } from "./nextChat.ts"
-import { atFront, emptyProject, fileChat } from "./placement.ts"
+import { atFront, emptyProject, fileChat, WORKSPACE } from "./placement.ts"
 import { showChat } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
@@ -64,7 +64,7 @@ export function withNewChat(
   const wanted = projectId || state.activeProjectId
   const exists = state.projects.some((project) => project.id === wanted)
   const home = exists ? wanted : newProjectId
-  const projects = exists ? state.projects : [...state.projects, emptyProject(home, "Workspace")]
+  const projects = exists ? state.projects : [...state.projects, emptyProject(home, WORKSPACE)]
   const memoryVaultIds = defaultMemoryVaults(state)
   const activeConnectors = orgAutoConnectAppIds(state)
   const chat: Chat = {

@@ -5,6 +5,11 @@ import { mapChanged, withFields } from "./changes.ts"
 
 type Projects = readonly Project[]
 
+/** The project that the application makes for chats without one. A second one is numbered. */
+export const WORKSPACE = "Workspace"
+
+export const isWorkspace = ({ name }: Project): boolean => /^Workspace(?: \d+)?$/.test(name)
+
 export function emptyProject(id: string, name: string, path = ""): Project {
   return { id, name, path, groups: [], chatIds: [] }
 }

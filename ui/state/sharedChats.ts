@@ -7,7 +7,7 @@ import { changeChat, withFields } from "./changes.ts"
 import { messageText, parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
 import { withNewChat } from "./newChat.ts"
 import { isOwnCopyOf, ownIdOf, separateChat } from "./ownCopy.ts"
-import { emptyProject } from "./placement.ts"
+import { emptyProject, WORKSPACE } from "./placement.ts"
 import { quietly, wait } from "./quietly.ts"
 import { stripModelData } from "./saving/stripAttachments.ts"
 import { findSharedChat, sharedDocOf, sharingEnded } from "./sharingAccount.ts"
@@ -177,7 +177,7 @@ const settingsOf = (chat: Chat): Partial<Chat> => {
 
 function addSharedChat(set: SetState, get: GetState, document: CollabDocument, shared: Partial<Chat>): void {
   const chatId = idHere(document, get().chats)
-  if (get().projects.length === 0) set({ projects: [emptyProject(chatId, "Workspace")] })
+  if (get().projects.length === 0) set({ projects: [emptyProject(chatId, WORKSPACE)] })
   const copy = Object.values(get().chats).find(({ id }) => isOwnCopyOf(id, chatId))
   const place = get().sharedChatGroup()
   const fresh = {

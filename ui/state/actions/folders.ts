@@ -2,6 +2,7 @@ import { nanoid } from "nanoid"
 import type { SavedFolder } from "../../../common/records/settings.ts"
 import { changeChat } from "../changes.ts"
 import { pickFolder, savedFolder, withFolder } from "../folders.ts"
+import { isWorkspace } from "../placement.ts"
 import type { Slice } from "../slice.ts"
 
 export interface FolderActions {
@@ -10,7 +11,7 @@ export interface FolderActions {
   removeSavedFolder: (folderId: string) => void
   /** An empty chat id means the active chat. */
   setChatFolder: (chatId: string | undefined, path: string) => void
-  /** What the user chooses in the message box. A project without a folder takes it, so that its other chats have it too. */
+  /** What the user chooses in the message box. A project of theirs without a folder takes it, for its other chats too. */
   chooseFolder: (chatId: string, path: string) => void
   pickChatFolder: (chatId?: string) => Promise<void>
 }
@@ -38,7 +39,7 @@ export const folderActions: Slice<FolderActions> = (set, get) => ({
   chooseFolder(chatId, path) {
     const project = get().projects.find(({ id }) => id === get().chats[chatId]?.projectId)
     get().setChatFolder(chatId, path)
-    if (project && !project.path) get().setProjectPath(project.id, path.trim())
+    if (project && !project.path && !isWorkspace(project)) get().setProjectPath(project.id, path.trim())
   },
 
   async pickChatFolder(chatId) {

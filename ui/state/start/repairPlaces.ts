@@ -2,7 +2,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { withFields } from "../changes.ts"
 import { isListed } from "../nextChat.ts"
-import { atFront, emptyProject, fileChat } from "../placement.ts"
+import { atFront, emptyProject, fileChat, WORKSPACE } from "../placement.ts"
 
 interface Places {
   readonly projects: readonly Project[]
@@ -41,7 +41,7 @@ export function repairPlaces(
     const listedIn = places.get(chat.id)
     const isKnown = projects.some(({ id }) => id === chat.projectId)
     if (!listedIn && !isKnown && chat.archived) return chat
-    if (!listedIn && projects.length === 0) projects = [emptyProject(newProjectId, "Workspace")]
+    if (!listedIn && projects.length === 0) projects = [emptyProject(newProjectId, WORKSPACE)]
     const projectId = listedIn ?? (isKnown ? chat.projectId : projects[0]!.id)
     if (!listedIn) projects = fileChat(projects, chat.id, { projectId }, atFront)
     return withFields(chat, { projectId })

@@ -11,7 +11,7 @@ import {
 import { withFields } from "../changes.ts"
 import { offeredModel } from "../defaultModel.ts"
 import { isListed } from "../nextChat.ts"
-import { emptyProject } from "../placement.ts"
+import { emptyProject, WORKSPACE } from "../placement.ts"
 import { goesWithProject } from "../removeProject.ts"
 import { normalizeLoadedChats } from "../saving/repairChats.ts"
 import type { WorkspaceState } from "../workspaceState.ts"
@@ -76,7 +76,7 @@ export function restoredChats({ chats, growing }: Pick<SavedAppState, "chats" | 
 function lostProjects(projects: readonly Project[], chats: readonly Chat[]): readonly Project[] {
   const named = new Set(chats.filter((chat) => isListed(chat) && !chat.archived).map((chat) => textOf(chat.projectId)))
   const lost = [...named].filter((id) => id && !projects.some((project) => project.id === id))
-  return lost.map((id, index) => emptyProject(id, index === 0 ? "Workspace" : `Workspace ${index + 1}`))
+  return lost.map((id, index) => emptyProject(id, index === 0 ? WORKSPACE : `${WORKSPACE} ${index + 1}`))
 }
 
 function readProjects(saved: unknown): readonly Project[] {

@@ -1,4 +1,4 @@
-import { openSync, rmSync, writeFileSync } from "node:fs"
+import { closeSync, openSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib"
@@ -24,6 +24,14 @@ test.each([
   ["1, a-b", '" a-b" is not a page or range. Use forms like "3", "1-5", "2,4,9" or "10-".'],
   ["3.5", '"3.5" is not a page or range.'],
 ])("%j is refused", (spec, sentence) => expect(() => parsePages(spec, 12)).toThrow(sentence))
+
+async function withFile<T>(bytes: Uint8Array, use: (file: number) => Promise<T>): Promise<T> {
+  const file = join(tmpdir(), `pelmora-pages-${process.pid}.pdf`)
+  writeFileSync(file, bytes)
+  const opened = openSync(file, "r")
+  rmSync(file)
+  return use(opened).finally(() => closeSync(opened))
+}
 
 test("a filled form is read with its answers, and a page with its comments and marks", async () => {
   const document = await PDFDocument.create()
@@ -69,10 +77,23 @@ test("a filled form is read with its answers, and a page with its comments and m
     T: PDFString.of("Ann"),
   }
   for (const one of [comment, mark]) page.node.addAnnot(document.context.register(document.context.obj(one)))
-  const file = join(tmpdir(), `pelmora-form-${process.pid}.pdf`)
-  writeFileSync(file, await document.save())
-  const { pages } = await readPages(openSync(file, "r"))
-  rmSync(file)
+  const { pages } = await withFile(await document.save(), readPages)
   assert.equal(pages[0]?.text, "Name: Ann City: Rome\nMarried [x]\nRemarks\nCall me\nSurname: Lee\nTown: Porto")
   assert.deepEqual(pages[0]?.comments, ["Comment by Eve: Why?", 'Strikethrough by Ann on "Remarks"'])
+})
+
+test("a page can begin with a raised sign, and one that can't be read leaves the others", async () => {
+  const document = await PDFDocument.create()
+  for (const text of ["Physics", "", "Chemistry"]) {
+    const page = document.addPage([400, 200])
+    page.drawText("1", { x: 20, y: 154, size: 6 })
+    page.drawText(text, { x: 24, y: 150, size: 11 })
+  }
+  const lost = document.context.obj({ Type: "Pages", Count: 1, Kids: [document.context.nextRef()] })
+  document.catalog.Pages().Kids().set(1, document.context.register(lost))
+  const { pages } = await withFile(await document.save(), readPages)
+  assert.match(
+    pages.map(({ text }) => text).join("|"),
+    /^<sup>1<\/sup> Physics\|\[This page could not be read\..*\]\|<sup>1<\/sup> Chemistry$/,
+  )
 })

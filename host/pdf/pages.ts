@@ -1,5 +1,6 @@
 import { fstatSync } from "node:fs"
 import type { PDFiumLibrary, PDFiumPage, PDFiumPageRender } from "@hyzyla/pdfium"
+import type { PDFDocumentProxy } from "pdfjs-dist"
 import { readWhole } from "../files/readWhole.ts"
 import { encodePng } from "./encodePng.ts"
 import { parsePages } from "./pageRange.ts"
@@ -28,30 +29,36 @@ export async function readPages(
   spec?: string,
   joinsLines = false,
 ): Promise<{ count: number; pages: PageText[] }> {
-  const { normalizeUnicode } = await loadPdfjs()
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
-    const pages = await severalAtOnce(parsePages(spec, document.numPages), async (page) => {
-      const read = await document.getPage(page)
-      // A damaged form leaves the text to be read.
-      const annotations = read.getAnnotations().catch(() => [])
-      const content = read.getTextContent({
-        includeMarkedContent: true,
-        // New words count the characters of the text that they stand in, as it is in the file.
-        disableNormalization: true,
-      })
-      const runs = seenRuns(runsOf(await content))
-      // The answers on a scan are drawn, as all of it is.
-      const isScan = runs.every(({ str }) => !str.trim())
-      const text = isScan ? "" : readableText(withAnswers(runs, await annotations), joinsLines)
-      return { page, text: normalizeUnicode(text).trim(), comments: commentsIn(await annotations) }
-    })
+    const pages = await severalAtOnce(parsePages(spec, document.numPages), (page) =>
+      readPage(document, page, joinsLines).catch(() => ({ page, text: NOT_READ, comments: [] })),
+    )
     if (!joinsLines) return { count: document.numPages, pages }
     const texts = withWholeWords(pages.map(({ text }) => text))
     return { count: document.numPages, pages: pages.map((page, index) => ({ ...page, text: texts[index]! })) }
   } finally {
     await document.loadingTask.destroy()
   }
+}
+
+const NOT_READ = "[This page could not be read. Look at its picture, which convert_document saves.]"
+
+async function readPage(document: PDFDocumentProxy, page: number, joinsLines: boolean): Promise<PageText> {
+  const { normalizeUnicode } = await loadPdfjs()
+  const read = await document.getPage(page)
+  // A damaged form leaves the text to be read.
+  const annotations = read.getAnnotations().catch(() => [])
+  const content = read.getTextContent({
+    includeMarkedContent: true,
+    // New words count the characters of the text that they stand in, as it is in the file.
+    disableNormalization: true,
+  })
+  const runs = seenRuns(runsOf(await content))
+  // The answers on a scan are drawn, as all of it is.
+  const isScan = runs.every(({ str }) => !str.trim())
+  const text = isScan ? "" : readableText(withAnswers(runs, await annotations), joinsLines)
+  return { page, text: normalizeUnicode(text).trim(), comments: commentsIn(await annotations) }
 }
 
 function refuseLocked(error: Error): never {

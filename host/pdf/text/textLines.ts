@@ -128,7 +128,7 @@ function withMarks(runs: readonly PdfTextRun[]): string[] {
       level < 0 ? beside.map((other) => other !== undefined && sideOf(run, runs[other]!)).find(Boolean) : sides[level]
     sides.push(side || undefined)
     if (!side) continue
-    const goesOn = level === at - 1
+    const goesOn = level >= 0 && level === at - 1
     const last = written[at - 1]!
     if (goesOn) marked[last] = marked[last]!.replace(/<\/su[pb]>$/, "")
     marked[index] = `${goesOn ? "" : `<${side}>`}${run.str.trim()}</${side}>`

@@ -17,7 +17,7 @@ import { MessageBox } from "./MessageBox.tsx"
 import { QueuedMessages } from "./QueuedMessages.tsx"
 import { useDictatedDraft } from "./useDictatedDraft.ts"
 import { useDraft } from "./useDraft.ts"
-import { useFileDrop } from "./useFileDrop.ts"
+import { attachPasted, useFileDrop } from "./useFileDrop.ts"
 import { useSend } from "./useSend.ts"
 import { useTakeBack } from "./useTakeBack.ts"
 
@@ -38,7 +38,7 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
   const draft = useDraft(chatId)
   const { dictation, edit, endDictation } = useDictatedDraft(draft)
   const { send, isWaiting } = useSend(chatId, draft, endDictation)
-  const { isOver, handlers } = useFileDrop(chatId)
+  const takesFiles = useFileDrop(chatId, composer)
   const [canDictate] = useState(isDictationAvailable)
   const hasKeyboard = useSoftKeyboard()
   const dock = useHeight(onHeight)
@@ -59,9 +59,9 @@ function Composer({ chatId, onHeight }: { chatId: string; onHeight: MessageCompo
       <ContextChips chatId={chatId} />
       <form
         ref={composer}
-        className={cx("composer", isOver && "takes-files")}
+        className={cx("composer", takesFiles && "takes-files")}
         data-keep-free
-        {...handlers}
+        onPaste={(event) => attachPasted(chatId, event)}
         onMouseDown={(event) => {
           if (event.target === box.current) return
           // A press on a button leaves the focus with the text, so that one can write on afterwards.

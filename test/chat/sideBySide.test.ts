@@ -7,6 +7,10 @@ let app: App
 let chats: readonly string[]
 
 const tile = (number: number, inside = "") => `.tile:nth-child(${number}) ${inside}`
+/** Where the next words go. */
+const writesIn = (chatId: string) =>
+  app.waitUntil(`document.activeElement.matches('[aria-label="' + ${store}.chats["${chatId}"].title + '"] .draft')`)
+
 beforeAll(async () => {
   app = await startApp({
     files: { "salaries.csv": "a,b\n" },
@@ -44,4 +48,23 @@ test("a file goes to the conversation on which it is dropped, and to the active 
   await app.click(tile(2, ".draft"))
   assert.equal(await attachedTo(".side-head"), "Chat 2")
   await app.click("Close assistant")
+})
+
+test("one goes on writing where one was, or in the chat that one has chosen", async () => {
+  const [first, second, third] = chats as [string, string, string]
+  await app.click(tile(2, ".draft"))
+  await app.click(tile(2, "[title='Full screen']"))
+  await writesIn(second)
+  await app.click("Leave full screen")
+  await writesIn(second)
+  await app.click(tile(3, "[data-closes-tile]"))
+  await app.waitUntil(`!${store}.ui.tiles.some(({ id }) => id === "${third}")`)
+  await writesIn(second)
+  for (const chosen of [first, first, third]) {
+    await app.click(`[data-chat-id="${chosen}"]`)
+    await writesIn(chosen)
+  }
+  // Its own tile.
+  await app.click(tile(3, "[data-closes-tile]"))
+  await writesIn(first)
 })

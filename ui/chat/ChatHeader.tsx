@@ -3,6 +3,7 @@ import { type HTMLAttributes, type PointerEvent, useRef, useState } from "react"
 import { ASSISTANT_CHAT_ID } from "../../common/records/workspace.ts"
 import { otherPeople } from "../collab/session/otherPeople.ts"
 import type { CollabPeer } from "../collab/session/presence.ts"
+import { keepFocus } from "../kit/focus.ts"
 import { Avatar } from "../kit/icons/Avatar.tsx"
 import { AnchoredPopover, IconButton, MenuItem, wholeTextWhenCut } from "../kit/index.ts"
 import { views } from "../shell/views.ts"
@@ -31,7 +32,8 @@ export function ChatHeader(props: ChatHeaderProps) {
   const isDocumentChat = useAppStore((state) => Boolean(state.chats[chatId]?.libraryDocId))
   const Size = fullscreen ? Minimize2 : Maximize2
   return (
-    <header className="pane-head" {...headerDragProps} onPointerDown={keepFromDragging}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons are pressed, not the bar itself
+    <header className="pane-head" {...headerDragProps} onPointerDown={keepFromDragging} onMouseDown={keepFocus}>
       <h1 onMouseEnter={wholeTextWhenCut}>{title}</h1>
       {isDocumentChat && <span className="chip">Library document</span>}
       <VaultMenu chatId={chatId} />
@@ -47,7 +49,7 @@ export function ChatHeader(props: ChatHeaderProps) {
           </IconButton>
         )}
         {onClose && (
-          <IconButton title={dock ? "Close assistant" : "Remove from workspace"} onClick={onClose}>
+          <IconButton title={dock ? "Close assistant" : "Remove from workspace"} data-closes-tile onClick={onClose}>
             <X className="i" />
           </IconButton>
         )}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect } from "react"
+import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect } from "react"
 import { isEditable } from "./softKeyboard.ts"
 
 const FOCUSABLE =
@@ -22,6 +22,11 @@ export function isUserIn(selector: string): boolean {
 /** For what the user has opened: they can go on there, unless they are writing elsewhere by now. */
 export function offerFocus(element: HTMLElement | null): void {
   if (!isUserWriting()) element?.focus({ preventScroll: true })
+}
+
+/** For a bar of buttons: a press on one of them leaves the focus where it is, so that one can write on afterwards. */
+export function keepFocus(event: MouseEvent): void {
+  if (event.target instanceof Element && event.target.closest("button")) event.preventDefault()
 }
 
 /**

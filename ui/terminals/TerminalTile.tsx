@@ -1,6 +1,7 @@
 import "./terminalTile.css"
 import { GripVertical, ListStart, SquareTerminal, X } from "lucide-react"
 import { type HTMLAttributes, useEffect, useRef, useState, useSyncExternalStore } from "react"
+import { keepFocus } from "../kit/focus.ts"
 import { AnchoredPopover, cx, IconButton, MenuItem, wholeTextWhenCut } from "../kit/index.ts"
 import { useAppStore } from "../state/store.ts"
 import type { PromptMarker } from "./promptHistory.ts"
@@ -45,7 +46,8 @@ export function TerminalTile({ terminalId, tile = false, active, onClose, header
         if (target instanceof Element && !target.closest("button")) widget?.focus()
       }}
     >
-      <header className="pane-head" {...(tile ? headerDragProps : undefined)}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: its buttons are pressed, not the bar itself */}
+      <header className="pane-head" {...(tile ? headerDragProps : undefined)} onMouseDown={keepFocus}>
         {tile && <GripVertical className="i i14" />}
         <SquareTerminal className={cx("i", { lit: active })} />
         <h1 onMouseEnter={wholeTextWhenCut}>
@@ -76,7 +78,7 @@ export function TerminalTile({ terminalId, tile = false, active, onClose, header
           ^C
         </IconButton>
         {onClose && (
-          <IconButton title="Remove from workspace — the shell keeps running" onClick={onClose}>
+          <IconButton title="Remove from workspace — the shell keeps running" data-closes-tile onClick={onClose}>
             <X className="i" />
           </IconButton>
         )}

@@ -136,6 +136,10 @@ function useFocus(chatId: string, box: RefObject<HTMLTextAreaElement | null>): v
     // In the grid a terminal may be the panel that the user works in.
     const isChosen = activeChatId === chatId && (!ui.multiView || ui.activeTileId === chatId)
     if (isChosen) offerFocus(box.current)
+    // Also in one that is on the screen already: its row would keep the focus, and take the words.
+    return useAppStore.subscribe(({ ui }, before) => {
+      if (ui.pendingRow === `chat:${chatId}` && ui.pendingRow !== before.ui.pendingRow) offerFocus(box.current)
+    })
   }, [chatId, box])
   // Else the next message would go to the tile that was left.
   const isActive = useAppStore((state) => state.activeChatId === chatId)

@@ -57,7 +57,7 @@ function TileGrid() {
   }
   return (
     <main className="sheet">
-      <div className="tiles" style={grid}>
+      <div className="tiles" style={grid} data-focus-home=".tile.active .draft">
         {shown.map((tile) => (
           <GridTile
             key={tile.id}
@@ -71,6 +71,10 @@ function TileGrid() {
     </main>
   )
 }
+
+/** Whoever closes a tile beside theirs goes on where they are. */
+const closesTile = (pressed: EventTarget) =>
+  pressed instanceof Element && pressed.closest("[data-closes-tile]") !== null
 
 interface GridTileProps {
   tile: Tile
@@ -106,7 +110,7 @@ function GridTile({ tile: { id, kind }, isAlone, isDropPlace, onDropPlace }: Gri
       ref={tile}
       aria-label={name}
       className={cx("tile", { active: isActive, "drop-place": isDropPlace })}
-      onMouseDownCapture={() => !isActive && selectTile(id)}
+      onMouseDownCapture={({ target }) => !isActive && !closesTile(target) && selectTile(id)}
       onFocusCapture={() => !isActive && selectTile(id)}
       onDragOver={(event) => {
         if (!accepts(event)) return

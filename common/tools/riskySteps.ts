@@ -1,32 +1,9 @@
 import { asText, type JsonRecord } from "../json.ts"
-
-/** Words of a control that sends something away or takes something away. */
-export const DANGEROUS =
-  /\b(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)\b/i
-
-/**
- * With which shops take an order, a booking or a payment. Words that also stand in links, lists or categories count alone
- * or in pairs.
- */
-const ORDERING = [
-  "book now|^reserve$|reserve (?:now|my|your)|complete (?:my |your )?(?:booking|reservation)",
-  "bestellen|bezahlen|^(?:buchen|kaufen|reservieren)$|(?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren|zahlen)",
-  "(?:bestellung|buchung|kauf|reservierung|zahlung) (?:abschicken|absenden|abschließen|aufgeben|bestätigen)",
-  "commander|payer|^(?:acheter|réserver)$|(?:acheter|réserver) maintenant",
-  "(?:passer|valider|finaliser|confirmer) (?:la |ma |votre |le |mon |l['’])?(?:commande|réservation|paiement|achat)",
-  "pagar|encomendar|^(?:comprar|reservar)$|(?:comprar|reservar) (?:ahora|agora|ya|já)",
-  "(?:realizar|hacer|tramitar|finalizar|completar|confirmar|fazer|concluir) (?:el |la |o |a )?(?:encomenda|pedido|compra|reserva|pago|pagamento)",
-  "acquista|^(?:paga|prenota)$|e paga|(?:compra|ordina|paga|prenota) (?:ora|adesso|subito)",
-  "(?:invia|completa|concludi|effettua|conferma) (?:l['’]|il |la )?(?:ordine|acquisto|pagamento|prenotazione)",
-  "betalen|^(?:kopen|reserveren)$|(?:bestel|betaal|boek|koop|reserveer) nu|nu kopen|en betaal|plaats bestelling",
-  "(?:bestelling|betaling|boeking|reservering) (?:afronden|bevestigen|plaatsen)",
-  "kupuję|kup teraz|zamów|zamawiam|zapłać|płacę|(?:za)?rezerwuj|złóż zamówienie",
-  "potwierdź (?:płatność|rezerwację|zakup|zamówienie)",
-]
+import { DANGEROUS, DANGEROUS_ELSEWHERE } from "./riskyWords.ts"
 
 const riskyActionPatterns: readonly RegExp[] = [
   DANGEROUS,
-  new RegExp(`(?<![\\p{L}\\d])(?:${ORDERING.join("|")})(?![\\p{L}\\d])`, "iu"),
+  DANGEROUS_ELSEWHERE,
   // The key that sends in most programs.
   /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i,
 ]
@@ -38,8 +15,10 @@ const SEARCHES = /^[^\p{L}#.[]*search (?!.*\band\b)[\p{L} .…]+$/iu
 export function isRiskyControl(control: string): boolean {
   const name = control.normalize("NFC")
   const words = name.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
-  // Without a price, an arrow, or what a selector has around it.
-  const alone = words.replace(/[^\p{L}]+|\b(?:btn|button|chf|eur|gbp|usd)\b/giu, " ").trim()
+  // Without a price, an arrow, or what a selector has around it. But "3 Antworten" are a list.
+  const alone = /^\d+ \p{L}+$/u.test(name)
+    ? ""
+    : words.replace(/[^\p{L}]+|\b(?:btn|button|chf|eur|gbp|usd)\b/giu, " ").trim()
   return (
     !SEARCHES.test(name) && riskyActionPatterns.some((pattern) => [name, words, alone].some((one) => pattern.test(one)))
   )

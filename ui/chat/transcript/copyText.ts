@@ -1,9 +1,13 @@
 import type { ChatMessage } from "../../../common/records/chat.ts"
 import { stripTraceAnnotations } from "../../engine/text/traceNotes.ts"
 
-/** The message as it goes to the clipboard. */
+/** The message as it goes to the clipboard. What is copied often goes to somebody else: thoughts stay behind the answer. */
 export function copyText({ role, segments }: Pick<ChatMessage, "role" | "segments">): string {
-  const texts = segments.map((segment) => (segment.kind === "text" || segment.kind === "thinking" ? segment.text : ""))
+  const hasAnswer = segments.some((segment) => segment.kind === "text" && segment.text.trim() !== "")
+  const texts = segments.map((segment) =>
+    segment.kind === "text" || (segment.kind === "thinking" && !hasAnswer) ? segment.text : "",
+  )
   // What the user wrote is never cleaned up.
-  return role === "user" ? texts.join("\n") : stripTraceAnnotations(texts.join("\n"))
+  if (role === "user") return texts.join("\n")
+  return stripTraceAnnotations(texts.join("\n")).replace(/^\n+/, "")
 }

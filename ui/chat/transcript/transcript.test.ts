@@ -59,10 +59,12 @@ for (const [name, segments, tree] of trees) {
 }
 
 test.each([
-  ["user", "[Ran 2 tool calls: x] Why?"],
-  ["assistant", " Why?"],
-] as const)("what is copied of a message: %s", (role, copied) => {
-  assert.equal(copyText({ role, segments: [text("[Ran 2 tool calls: x] Why?")] }), copied)
+  ["what the user wrote", "user", [text("[Ran 2 tool calls: x] Why?")], "[Ran 2 tool calls: x] Why?"],
+  ["an answer without notes", "assistant", [text("[Ran 2 tool calls: x] Why?")], " Why?"],
+  ["an answer without thoughts", "assistant", [thought, text("One"), thought, text("Two")], "One\n\nTwo"],
+  ["thoughts that led to no answer", "assistant", [thought, text("")], "hm\n"],
+] as const)("what is copied of a message: %s", (_, role, segments, copied) => {
+  assert.equal(copyText({ role, segments }), copied)
 })
 
 const account = { id: "me", email: "me@a.b" }

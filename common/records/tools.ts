@@ -67,6 +67,7 @@ export interface ToolStep {
   readonly owner?: string
   /** The row of the call that made this one, unless an owner's prefix names a later row. */
   readonly parent?: string
+  /** What the label has no room for, such as the whole command. */
   readonly detail?: string
   readonly durationMs?: number
 }

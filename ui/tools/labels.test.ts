@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { humanizeToolName } from "../../common/tools/humanize.ts"
-import { toolDisplayNames, toolTraceLabel } from "./labels.ts"
+import { toolDisplayNames, toolTrace, toolTraceLabel } from "./labels.ts"
 import { noteServers } from "./serverNames.ts"
 
 test.each([
@@ -57,6 +57,12 @@ test.each([
     "Use page · click ×3 → type → press Enter",
   ],
 ])("the call %s %j reads %s", (name, args, label) => expect(toolTraceLabel(name, args)).toBe(label))
+
+test("a call about more than its line has room for keeps all of it", () => {
+  const command = `cat notes.md | ${"sort | ".repeat(20)}\nuniq`
+  expect(toolTrace("run_shell", { command }).detail).toBe(command)
+  expect(toolTrace("run_shell", { command: "ls" })).toEqual({ label: "Run command · ls" })
+})
 
 test("no display name can be taken for a label with a summary", () => {
   expect(Object.values(toolDisplayNames).filter((name) => name.includes(" · "))).toEqual([])

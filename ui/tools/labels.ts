@@ -1,3 +1,4 @@
+import type { ToolStep } from "../../common/records/tools.ts"
 import { humanizeToolName } from "../../common/tools/humanize.ts"
 import { toolNamePrefix } from "../../common/tools/serverTools.ts"
 import { inOneLine } from "../../common/tools/visibleText.ts"
@@ -49,10 +50,21 @@ export function toolDisplayName(name: string): string {
   return app && tool ? `${connectorName(app)} · ${humanizeToolName(tool)}` : humanizeToolName(name)
 }
 
+const SUMMARY_CHARS = 70
+const DETAIL_CHARS = 4000
+
+/** What the row of a call says: its line, and all that the call is about where the line has room for the beginning alone. */
+export function toolTrace(name: string, args: unknown): Pick<ToolStep, "label" | "detail"> {
+  const label = toolTraceLabel(name, args)
+  const summary = toolArgumentSummary(name, args)
+  if (inOneLine(summary).length <= SUMMARY_CHARS) return { label }
+  return { label, detail: summary.length > DETAIL_CHARS ? `${summary.slice(0, DETAIL_CHARS)}…` : summary }
+}
+
 /** The line of one call in the transcript. */
 export function toolTraceLabel(name: string, args: unknown): string {
   const action = name === "agent_desktops" ? String((args as { action?: unknown } | null)?.action ?? "") : ""
   const label = Object.hasOwn(machineLabels, action) ? machineLabels[action]! : toolDisplayName(name)
-  const summary = inOneLine(toolArgumentSummary(name, args)).slice(0, 70)
+  const summary = inOneLine(toolArgumentSummary(name, args)).slice(0, SUMMARY_CHARS)
   return summary ? `${label} · ${summary}` : label
 }

@@ -1,13 +1,13 @@
 import { recordOf } from "../../../common/json.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import type { TracedCall } from "../../engine/loop/agentLoop.ts"
-import { toolTraceLabel } from "../../tools/labels.ts"
+import { toolTrace } from "../../tools/labels.ts"
 
 const SHOWN_CHARS = 4_000
 
 export function withBegun(steps: readonly ToolStep[], { id, name, owner, ...call }: TracedCall): readonly ToolStep[] {
-  const label = toolTraceLabel(name, argumentsOf(call.arguments))
-  return [...steps, { id, name, label, status: "running", ...(owner && { owner }) }]
+  const trace = toolTrace(name, argumentsOf(call.arguments))
+  return [...steps, { id, name, ...trace, status: "running", ...(owner && { owner }) }]
 }
 
 /** A call that was refused ends without having begun, and has no row. One that has failed says why. */

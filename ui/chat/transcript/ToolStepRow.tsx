@@ -1,6 +1,7 @@
 import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { cx } from "../../kit/index.ts"
 import { hasFailed, waitsForUser } from "../../state/waitingSteps.ts"
 import { ToolApproval } from "../cards/ToolApproval.tsx"
@@ -21,7 +22,11 @@ const MAX_FOLLOWED_STEPS = 8
 export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
   const { step, children } = node
   const [isOpen, setIsOpen] = useState(false)
-  const [name, ...about] = step.label.split(" · ")
+  const [name, ...summary] = step.label.split(" · ")
+  const about = summary.join(" · ")
+  const isCut = about !== "" && step.detail !== undefined && inOneLine(step.detail).startsWith(about)
+  // The open row has all of it below.
+  const shownAbout = isCut ? !isOpen && `${about}…` : about
   const hasMore = Boolean(step.output || step.detail) || children.length > 0
   const waits = waitsForUser(step)
   const followed = isAtWork(node)
@@ -33,14 +38,14 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
     <li className={cx("step", stateOf(step, canDecide))}>
       <StepLine
         name={name}
-        about={waits && canDecide ? undefined : about.join(" · ") || (waits && step.approval?.command)}
+        about={waits && canDecide ? undefined : shownAbout || (waits && step.approval?.command)}
         code
         note={step.approval?.decided === "denied" ? "Denied" : (step.ending ?? hiddenSteps)}
         isOpen={isOpen}
         onToggle={hasMore ? () => setIsOpen(!isOpen) : undefined}
       />
       {step.picture && <img className="thumbnail" src={step.picture} alt={step.label} />}
-      {isOpen && <StepOutput step={step} />}
+      {isOpen && <StepOutput step={step} isCode={isCut} />}
       {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
       {shown.length > 0 && (
         <ol className="thread">
@@ -53,10 +58,11 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
   )
 }
 
-function StepOutput({ step: { detail, output, durationMs } }: { step: ToolStep }) {
+function StepOutput({ step: { detail, output, durationMs }, isCode }: { step: ToolStep; isCode: boolean }) {
+  const Detail = isCode ? "code" : "p"
   return (
     <>
-      {detail && <p className="step-detail">{detail}</p>}
+      {detail && <Detail className="step-detail">{detail}</Detail>}
       {output && <pre className="output">{output}</pre>}
       {durationMs !== undefined && <p className="step-detail">{(durationMs / 1000).toFixed(1)} s</p>}
     </>

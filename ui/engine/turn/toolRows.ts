@@ -4,7 +4,7 @@ import type { ToolCall } from "../../../common/records/models.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
 import { mapChanged } from "../../state/changes.ts"
 import { withoutUnstarted, writtenCallLabel } from "../../state/unstartedCalls.ts"
-import { toolDisplayName, toolTraceLabel } from "../../tools/labels.ts"
+import { toolDisplayName, toolTrace } from "../../tools/labels.ts"
 import { downscaleImageForModel } from "../attachments/pictures.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { Reply } from "./reply.ts"
@@ -110,12 +110,12 @@ export function createToolRows(reply: Reply): ToolRows {
     onToolBegin(call) {
       const { id, name, arguments: written, owner, parent } = asRow(call)
       if (CARD_TOOLS.includes(name)) return
-      const label = toolTraceLabel(name, parseJson(written))
+      const trace = toolTrace(name, parseJson(written))
       changeFor(call)((segments) =>
         withStep(segments, [id], {
           id,
           name,
-          label,
+          ...trace,
           status: "running",
           ...(owner && { owner }),
           ...(parent && { parent }),
@@ -128,7 +128,7 @@ export function createToolRows(reply: Reply): ToolRows {
       const ending = name === "run_shell" && COMMAND_ENDING.exec(result)?.[1]
       const fields: Partial<ToolStep> = {
         // A refused call ends without a beginning, and would keep the label of a call being written.
-        label: toolTraceLabel(name, parseJson(written)),
+        ...toolTrace(name, parseJson(written)),
         status: ok ? "done" : "error",
         output: result.slice(0, OUTPUT_CHARS),
         ...(ending && { ending }),

@@ -12,7 +12,7 @@ import { CLI_ENGINES, cliModelContextWindow } from "../../models/engines.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
-import { toolTraceLabel } from "../../tools/labels.ts"
+import { toolTrace } from "../../tools/labels.ts"
 
 type EventOf<Type extends CliEngineEvent["type"]> = Extract<CliEngineEvent, { readonly type: Type }>
 
@@ -98,7 +98,7 @@ function createRows(reply: Reply, isClaude: boolean) {
       if (isSubAgent) subAgents.add(id)
       const row = isSubAgent
         ? { name: "sub_agent", label: subAgentLabel(isRecord(input) ? input : {}), owner: rowOf(id) }
-        : { name, label: toolTraceLabel(name, input) }
+        : { name, ...toolTrace(name, input) }
       const step: ToolStep = { id: idOf(event), status: "running", ...row }
       reply.changeSegments(
         (segments) => (parentId && withStepOf(segments, rowOf(parentId), step)) || withStep(segments, [], step),

@@ -34,16 +34,39 @@ for (const [from, to] of unchanged) await copyFile(found(from), await target(to)
 const icons = await readFile(found("lucide-react/dist/umd/lucide-react.min.js"), "utf8")
 await writeFile(await target(`${runtime}/lucide.umd.min.js`), `globalThis.react = globalThis.React;\n${icons}`)
 
+/** Names in TeX's typefaces for mathematics that the PDF reader doesn't know: it reads "6=" for "≠", or nothing. */
+const texSigns = `
+  diamondmath ⋄ circleminus ⊖ circledivide ⊘ circledot ⊙ equivasymptotic ≍ precedesequal ⪯ followsequal ⪰ lessmuch ≪
+  greatermuch ≫ follows ≻ similarequal ≃ owner ∋ triangle △ triangleinv ▽ negationslash \u0338 Rfractur ℜ Ifractur ℑ
+  latticetop ⊤ unionmulti ⊎ turnstileleft ⊢ turnstileright ⊣ floorleft ⌊ floorright ⌋ ceilingleft ⌈ ceilingright ⌉
+  arrowbothv ↕ arrowdblbothv ⇕ wreathproduct ≀ coproduct ⨿ unionsq ⊔ intersectionsq ⊓ subsetsqequal ⊑
+  supersetsqequal ⊒ epsilon1 ϵ pi1 ϖ rho1 ϱ triangleright ▷ triangleleft ◁ star ⋆ lscript ℓ square □ squaresolid ■
+  harpoonleftright ⇌ forces ⊩ satisfies ⊨ greaterorsimilar ≳ multimap ⊸ defines ≜ lessorsimilar ≲ precedesorcurly ≼
+  lessdblequal ≦ lessorequalslant ⩽ followsorcurly ≽ greaterdblequal ≧ greaterorequalslant ⩾ trianglesolid ▲ check ✓
+  complement ∁ notlessequal ≰ notgreaterequal ≱ notfollows ⊁ lessnotequal ⪇ greaternotequal ⪈ notsimilar ≁
+  notapproxequal ≇ subsetnoteql ⊊ supersetnoteql ⊋ notsubseteql ⊈ notsuperseteql ⊉ notbar ∤ notturnstile ⊬
+  notsatisfies ⊭ nottriangleleft ⋪ notarrowleft ↚ notarrowright ↛ notdblarrowright ⇏ notexistential ∄
+  approxorequal ≊`
+
+const signCodes = Object.fromEntries(
+  [...texSigns.matchAll(/(\w+) (\S)/gu)].map(([, name, sign]) => [name, sign.codePointAt(0)]),
+)
+
 const readerChanges = [
+  ["t.A = 0x0041;", `$& Object.assign(t, ${JSON.stringify(signCodes)});`],
   // The published reader joins several blanks into one, so texts would not be measured as they are drawn.
   ["keepWhiteSpace = false", "keepWhiteSpace = true"],
   // It reads a page a second time for the words under its links, which nobody asks for.
   ["annotation.overlaysTextContent && isVisible", '$& && annotation.data.subtype !== "Link"'],
   // It tells neither where the letters of a run stand nor the text that a file gives for them, and turns words around
   // that are read from the right, one by one. All this is done in host/pdf/text.
+  // And TeX draws the stroke of "≠" before the sign on which it lies.
   [
     "textChunk.str.push(glyphUnicode);",
-    `$&
+    `const isStroke = glyphUnicode === "\\u0338" && !font.composite;
+          const struck = textChunk.stroke && (glyphUnicode + textChunk.stroke).normalize();
+          textChunk.str.push(isStroke ? "" : struck || glyphUnicode);
+          textChunk.stroke = isStroke ? glyphUnicode : "";
           const letterEnd = textChunk.totalWidth + textChunk.width * textChunk.textAdvanceScale;
           const letterStart = letterEnd - scaledDim * textChunk.textAdvanceScale;
           (textChunk.letters ??= []).push(textChunk.str.length - 1, letterStart, letterEnd);`,

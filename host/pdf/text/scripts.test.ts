@@ -40,11 +40,15 @@ const askew = [
   "of each month.",
 ]
 
+/** From TeX by way of PostScript. */
+const signs = ["a ≠ b, c · d ⩽ 5"]
+
 test.each([
   ["scriptsOfBrowser", browser],
   ["scriptsOfWriter", writer],
   ["bothDirections", bothDirections],
   ["askew", askew],
+  ["signs", signs],
 ])("%s is read as a person reads it", async (name, lines) => {
   const { pages } = await readPages(open(name))
   assert.equal(pages[0]!.text, lines.join("\n"))

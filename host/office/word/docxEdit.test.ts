@@ -1,22 +1,30 @@
 import { readFileSync } from "node:fs"
 import { assert, expect, test } from "vitest"
+import { readBack } from "../readBack.ts"
 import { pack, readZip, unpack, writeZip } from "../zip.ts"
-import { type DocxEditOp, editDocx } from "./docxEdit.ts"
+import { type DocxEditOp, type DocxEditOptions, editDocx as edit } from "./docxEdit.ts"
 import { openPackage } from "./package.ts"
 import { readDocx } from "./readDocx.ts"
 
 /** Made by another program, with a header, a list, a table, a text box, a comment and tracked changes. */
 const agreement = readFileSync(new URL("../fixtures/agreement.docx", import.meta.url))
 
+const NAMES = ["w", "w14", "r", "cp", "dc"].map((prefix) => ` xmlns:${prefix}="urn:${prefix}"`).join("")
 const wordFile = (body: string, others: Readonly<Record<string, string>> = {}) =>
   writeZip(
     Object.entries({ "word/document.xml": `<w:body>${body}</w:body>`, ...others }).map(([name, xml]) =>
-      pack(name, Buffer.from(xml)),
+      pack(name, Buffer.from(xml.replace(/^<[\w:]+/, (tag) => tag + NAMES))),
     ),
   )
+/** As the application does, which looks at a new file before it takes the old one's place. */
+function editDocx(document: Uint8Array, edits: readonly DocxEditOp[], options?: DocxEditOptions) {
+  const edited = edit(document, edits, options)
+  readBack(edited.document, document)
+  return edited
+}
 const partOf = (document: Uint8Array, name: string) =>
   unpack(readZip(document).find((entry) => entry.name === name)!, 1e6).toString()
-const bodyOf = (document: Uint8Array) => openPackage(document).xml.replace(/^<w:body>|<\/w:body>$/g, "")
+const bodyOf = (document: Uint8Array) => openPackage(document).xml.replace(/^<w:body[^>]*>|<\/w:body>$/g, "")
 
 const run = (text: string, rPr = "") => `<w:r>${rPr}<w:t>${text}</w:t></w:r>`
 const kept = (text: string, rPr = "") => `<w:r>${rPr}<w:t xml:space="preserve">${text}</w:t></w:r>`
@@ -129,6 +137,21 @@ test.each<[string, edit: DocxEditOp, rows: string[]]>([
   expect(() => editDocx(document, first!, { trackChanges: true })).toThrow("a merged cell begins in a table row")
   assert.include(bodyOf(editDocx(document, second!).document), "Ann")
   assert.notInclude(bodyOf(editDocx(document, [...first!, ...second!]).document), "Ann")
+})
+
+test("a new row takes over nothing of what others have changed in the one beside it", () => {
+  const former = (name: string, properties: string) =>
+    `<w:${name}Change w:id="4" ${who}><w:${name}>${properties}</w:${name}></w:${name}Change>`
+  const looks = `<w:tcPr><w:tcW w:w="9"/>${former("tcPr", '<w:tcW w:w="5"/>')}</w:tcPr>`
+  const height = `<w:trPr><w:trHeight w:val="9"/>${former("trPr", '<w:trHeight w:val="5"/>')}</w:trPr>`
+  const row = (text: string) => `<w:tr>${height}<w:tc>${looks}<w:p>${run(text)}</w:p></w:tc>${cells(run("x"))}</w:tr>`
+  const rows = row("Team") + row("IT")
+  const document = wordFile(`<w:tbl>${rows}</w:tbl>`)
+  const edits = [{ paragraph: 3, insert_after: "Legal\t3" }]
+  const { document: edited } = editDocx(document, edits, { ...options, trackChanges: true })
+  const mark = `<w:trPr><w:trHeight w:val="9"/><w:ins w:id="1005" ${who}/></w:trPr>`
+  const added = bodyOf(edited).slice(`<w:tbl>${rows}`.length)
+  assert.match(added, new RegExp(`^<w:tr>${mark}<w:tc><w:tcPr><w:tcW w:w="9"/></w:tcPr><w:p>`))
 })
 
 test("two rows can be added at once, and look like the one above them and not like the total", () => {
@@ -532,7 +555,7 @@ test("a title that Word takes from the file's properties is changed there too", 
 test("every place is also in headers, and the document's own setting decides whether changes are tracked", () => {
   const others = {
     "word/header1.xml": `<w:hdr><w:p>${run("Heron Ltd")}</w:p></w:hdr>`,
-    "word/settings.xml": "<w:trackRevisions/>",
+    "word/settings.xml": "<w:settings><w:trackRevisions/></w:settings>",
   }
   const document = wordFile(`<w:p>${run("Heron Ltd")}</w:p>`, others)
   const edits = [{ find: "Heron", replace: "Egret", all: true }]

@@ -1,7 +1,7 @@
-import { withRowProperties } from "./newRow.ts"
+import { markedRow } from "./newRow.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
 import { applySplices, type Splice } from "./splices.ts"
-import { cellsOf, tableRows } from "./tableRows.ts"
+import { cellsOf, rowPropertiesIn, tableRows } from "./tableRows.ts"
 
 /**
  * Stands in the start tag of a paragraph that a call deletes, until its end. The number of the paragraph stays as it is
@@ -51,7 +51,9 @@ export function withoutEmptiedRows(
       !/<\/w:tr>\s*$/.test(xml.slice(0, start).slice(-NEAR)) && !/^\s*<w:tr[\s>]/.test(xml.slice(end, end + NEAR))
     if (!isEmptied || isBox || start < (splices.at(-1)?.end ?? 0)) continue
     const mark = () => `${revisionTag("w:del", revision)}/>`
-    splices.push({ start, end, text: revision.tracked ? withRowProperties(row, (all) => all + mark()) : "" })
+    const { start: from, end: to } = rowPropertiesIn(xml, { start, end })
+    const marked = () => xml.slice(start, from) + markedRow(xml.slice(from, to), mark()) + xml.slice(to, end)
+    splices.push({ start, end, text: revision.tracked ? marked() : "" })
   }
   const goes = (at: number) => splices.some(({ start, end }) => start <= at && at < end)
   const moved: Splice[] = []

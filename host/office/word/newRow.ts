@@ -2,8 +2,8 @@ import { withoutElements } from "./elements.ts"
 import { buildParagraph, modelOf, personal } from "./newParagraph.ts"
 import type { Paragraph } from "./paragraphs.ts"
 import { type Revision, revisionTag } from "./revisions.ts"
-import { applySplices, type Splice } from "./splices.ts"
-import { cellsOf, tableRows } from "./tableRows.ts"
+import type { Splice } from "./splices.ts"
+import { cellsOf, rowPropertiesIn, tableRows } from "./tableRows.ts"
 import type { Extent } from "./units.ts"
 
 /** Where a new paragraph stands beside another one. */
@@ -36,8 +36,8 @@ export function planRow(
 
   const model = alike.at(above(alike[0]!) ? 0 : -1)!
   const seen: string[] = []
-  const splices = cellsOf(xml, model).map((cell, index) => {
-    const { start, end, head, column } = cell
+  const contents = cellsOf(xml, model).map((cell, index) => {
+    const { column } = cell
     const text = texts[index]!
     const isWithin = !!behind && cellsOf(xml, behind).some((one) => one.column === column && one.isCovered)
     const over = isWithin || op === "insert_after" ? seenAt(before, column) : undefined
@@ -51,15 +51,14 @@ export function planRow(
     const like = paragraphsIn(seenAt(model, column) ?? cell)
     const paragraph = like.find((one) => one.text.trim()) ?? like[0]!
     const content = buildParagraph(modelOf(xml, paragraph), goesOn ? "" : text, revision, revision.tracked)
-    return { start, end, text: `${head}${mergedOrNot(cell.properties, goesOn)}${content}</w:tc>` }
+    return `<w:tc>${mergedOrNot(cell.properties, goesOn)}${content}</w:tc>`
   })
   const added = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
-  const row = withRowProperties(
-    applySplices(xml, splices, model.start, model.end),
-    (all) => withoutElements(all, ofModel) + added,
-  ).replace(/^<[^>]*>/, (tag) => tag.replace(/\s\w+:(?:paraId|textId)="\w*"/g, ""))
+  const { start, end } = rowPropertiesIn(xml, model)
+  const properties = markedRow(withoutElements(xml.slice(start, end), ofModel), added)
+  const beginning = xml.slice(model.start, start).replace(/^<[^>]*>/, "<w:tr>")
   const at = op === "insert_after" ? own.end : own.start
-  return { splice: { start: at, end: at, text: row }, seen }
+  return { splice: { start: at, end: at, text: `${beginning}${properties}${contents.join("")}</w:tr>` }, seen }
 }
 
 const textOf = (paragraphs: readonly Paragraph[]): string =>
@@ -79,11 +78,10 @@ function mergedOrNot(properties: string, isCovered: boolean): string {
     : own
 }
 
-const ofModel = new Set([...personal, "w:tblHeader"])
-const HEAD = /^(<w:tr(?:\s[^>]*)?>\s*(?:<w:tblPrEx>.*?<\/w:tblPrEx>\s*)?)(?:<w:trPr\s*\/>|<w:trPr>(.*?)<\/w:trPr>)?/s
+const ofModel = new Set([...personal, "w:trPrChange", "w:tblHeader"])
 
-export const withRowProperties = (row: string, change: (properties: string) => string): string =>
-  row.replace(HEAD, (_, start: string, properties = "") => {
-    const all = change(properties)
-    return start + (all && `<w:trPr>${all}</w:trPr>`)
-  })
+/** The properties of a row with what becomes of it. Behind that stands only how they were before a tracked change. */
+export function markedRow(properties: string, marker: string): string {
+  const all = properties.replace(/^<w:trPr\s*\/?>|<\/w:trPr>$/g, "").replace(/(?=<w:trPrChange[\s>])|$/, () => marker)
+  return all && `<w:trPr>${all}</w:trPr>`
+}

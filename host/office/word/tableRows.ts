@@ -1,9 +1,9 @@
+import { withoutElements } from "./elements.ts"
 import { findCloseIdx, scanTags } from "./tags.ts"
-import type { Extent } from "./units.ts"
+import { type Extent, extentOf } from "./units.ts"
 
 export interface Cell extends Extent {
-  /** Its start tag and its properties, as written. */
-  readonly head: string
+  /** Without the changes that others have made to them. */
   readonly properties: string
   readonly column: number
   /** With others above or below it. */
@@ -47,23 +47,38 @@ export function cellsOf(xml: string, row: Extent): Cell[] {
   const tags = scanTags(text)
   const cells: Cell[] = []
   let column = 0
-  for (let at = 0; at < tags.length; at++) {
-    const { name, closing, start, end } = tags[at]!
-    const close = name === "w:tc" && !closing ? findCloseIdx(tags, at, name) : -1
-    if (close < 0) continue
-    const [properties = ""] = /^\s*<w:tcPr>.*?<\/w:tcPr>/s.exec(text.slice(end, tags[close]!.end)) ?? []
+  let depth = 0
+  let first = 0
+  for (const [at, { name, closing, selfClosing, end }] of tags.entries()) {
+    if (name !== "w:tc" || selfClosing) continue
+    if (!closing && depth++ === 0) first = at
+    if (!closing || --depth > 0) continue
+    const { name: next, selfClosing: isEmpty } = tags[first + 1]!
+    const written = next === "w:tcPr" && !isEmpty ? extentOf(tags, first + 1) : { start: 0, end: 0 }
+    const properties = withoutElements(text.slice(written.start, written.end), CHANGES)
     const merge = /<w:vMerge\b[^>]*>/.exec(properties)?.[0]
     cells.push({
-      start: row.start + start,
-      end: row.start + tags[close]!.end,
-      head: text.slice(start, end),
+      start: row.start + tags[first]!.start,
+      end: row.start + end,
       properties,
       column,
       isMerged: !!merge,
       isCovered: !!merge && !merge.includes('"restart"'),
     })
     column += Number(/<w:gridSpan\s+w:val="(\d+)"/.exec(properties)?.[1] ?? 1)
-    at = close
   }
   return cells
 }
+
+/** Where the properties of a row stand, or would have to. */
+export function rowPropertiesIn(xml: string, { start: from, end: to }: Extent): Extent {
+  const tags = scanTags(xml.slice(from, to))
+  // What the row has of its own instead of the table's look comes first.
+  const at = tags[1]!.name === "w:tblPrEx" ? Math.max(1, findCloseIdx(tags, 1, "w:tblPrEx")) + 1 : 1
+  const { name, start } = tags[at]!
+  const { end } = name === "w:trPr" ? extentOf(tags, at) : { end: start }
+  return { start: from + start, end: from + end }
+}
+
+/** What others have done to a cell as tracked changes. */
+const CHANGES = new Set(["w:cellIns", "w:cellDel", "w:cellMerge", "w:tcPrChange"])

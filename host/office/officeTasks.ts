@@ -2,6 +2,7 @@ import { readWhole } from "../files/readWhole.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import type { SlideSpec } from "./deck/writePptx.ts"
 import type { ReadPicture } from "./pictures.ts"
+import { readBack } from "./readBack.ts"
 import { whatIsLost } from "./whatIsLost.ts"
 import { type DocxEditOp, type DocxEditOptions, editDocx } from "./word/docxEdit.ts"
 import { inspectDocx } from "./word/inspectDocx.ts"
@@ -19,20 +20,30 @@ export const officeTasks = {
   extractText,
   wordsOf: (file: number) => wordsOf(readWhole(file)),
   inspectDocx: (file: number) => inspectDocx(readWhole(file)),
-  editDocx: (file: number, edits: readonly DocxEditOp[], options: DocxEditOptions) =>
-    editDocx(readWhole(file), edits, options),
+  editDocx(file: number, edits: readonly DocxEditOp[], options: DocxEditOptions) {
+    const former = readWhole(file)
+    const edited = editDocx(former, edits, options)
+    readBack(edited.document, former)
+    return edited
+  },
 
   // The builders are loaded by their first use.
   writeDocx: async (content: DocxContent, root: string) =>
-    (await import("./word/writeDocx.ts")).writeDocx(content, picturesIn(root)),
-  writeXlsx: async (sheets: readonly SheetSpec[]) => (await import("./workbook/writeXlsx.ts")).writeXlsx(sheets),
+    readNew(await (await import("./word/writeDocx.ts")).writeDocx(content, picturesIn(root))),
+  writeXlsx: async (sheets: readonly SheetSpec[]) =>
+    readNew((await import("./workbook/writeXlsx.ts")).writeXlsx(sheets)),
   writePptx: async (slides: readonly SlideSpec[], title: string | undefined, root: string) =>
-    (await import("./deck/writePptx.ts")).writePptx(slides, { title }, picturesIn(root)),
+    readNew(await (await import("./deck/writePptx.ts")).writePptx(slides, { title }, picturesIn(root))),
   inspectXlsx: async (file: number) => (await import("./workbook/inspectXlsx.ts")).inspectXlsx(readWhole(file)),
   whatIsLost: (former: number, document: Uint8Array) => whatIsLost(readWhole(former), document),
   inspectPptx: async (file: number) => (await import("./deck/inspectPptx.ts")).inspectPptx(readWhole(file)),
 }
 export type OfficeTasks = typeof officeTasks
+
+function readNew<Made extends { readonly file: Uint8Array }>(made: Made): Made {
+  readBack(made.file)
+  return made
+}
 
 /**
  * Pictures come from the working folder alone, whatever else the tools may reach. Those in a document are named as if it

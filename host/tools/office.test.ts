@@ -6,6 +6,7 @@ import { afterAll, assert, expect, test } from "vitest"
 import { type Secret, secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { officeTasks } from "../office/officeTasks.ts"
+import { pack, writeZip } from "../office/zip.ts"
 import { type OfficeCalls, officeToolsWith } from "./office.ts"
 
 const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
@@ -38,6 +39,16 @@ test("a Word file is read by paragraphs, and edited in place with a check of the
   await expect(run("edit_docx", { path: "a.txt", edits: [] })).rejects.toThrow(
     'edit_docx needs a `path` ending in .docx (got "a.txt").',
   )
+})
+
+test("what other programs would call damaged never takes a file's place", async () => {
+  const texts = ["Pay in May.", "No&nbsp;cash."].map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`)
+  const body = `<w:document xmlns:w="urn:w">${texts.join("")}</w:document>`
+  const file = writeZip([pack("word/document.xml", Buffer.from(body))])
+  writeFileSync(join(root, "damaged.docx"), file)
+  const edit = run("edit_docx", { path: "damaged.docx", edits: [{ find: "May", replace: "June" }] })
+  await expect(edit).rejects.toThrow("Nothing was changed: word/document.xml would be damaged")
+  assert.deepEqual(readFileSync(join(root, "damaged.docx")), file)
 })
 
 test("a file that had more than the new one stays beside it, unless the agent wrote it itself", async () => {

@@ -52,6 +52,19 @@ test("a PDF is edited in place, by all operations of a call or by none", async (
   assert.equal(pages[1].annotations, 5)
 })
 
+test("a new file that doesn't open never takes the old one's place", async () => {
+  const cut = async (task: string, args: unknown[]) => {
+    const done = await call(task, args)
+    return task === "editPdf" ? { ...(done as object), document: Buffer.from("%PDF-1.7\n") } : done
+  }
+  const [, editPdf] = pdfToolsWith({ call: cut as PdfCalls["call"] }, library.willKeep)
+  writeFileSync(join(root, "work", "cut.pdf"), agreement)
+  const folder = new WorkingFolder(join(root, "work"), false)
+  const args = { path: "cut.pdf", edits: [{ op: "highlight", find: "Harbour Office" }] }
+  await expect(editPdf!.run(args, { folder, meta: {}, secrets })).rejects.toThrow("Nothing was changed: the file could")
+  assert.deepEqual(readFileSync(join(root, "work", "cut.pdf")), agreement)
+})
+
 test("after a redaction, what was made from the PDF before is named", async () => {
   const put = (name: string, content: string | Uint8Array) => writeFileSync(join(root, "work", name), content)
   put("lease.pdf", agreement)

@@ -99,6 +99,7 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
           const facts = await withWordsInPictures(thread, written, edited.facts)
           return [await thread.call("verifyPdf", [written.fd, facts], limitFor(path)), facts] as const
         })
+        if (check.pages === undefined) throw new Error(`Nothing was changed: ${check.warnings}`)
         const staysInPlace = !edited.losesSignature || (await willKeep(place))
         const target = staysInPlace ? path : await freeCopy(folder, path, "edited")
         await writeKnown(context, target, edited.document, file)

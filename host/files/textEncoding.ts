@@ -14,7 +14,8 @@ export interface Decoder {
 const WINDOWS = "windows-1252"
 /** Has the tones of its letters behind them. */
 const VIETNAMESE = "windows-1258"
-const NAMED_WITHIN = 4096
+/** So far from its beginning. */
+export const NAMED_WITHIN = 4096
 
 export interface Mark {
   readonly encoding?: "utf-8" | "utf-16le" | "utf-16be"

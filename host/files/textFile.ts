@@ -1,6 +1,15 @@
 import { isAscii, isUtf8 } from "node:buffer"
 import type { FileHandle } from "node:fs/promises"
-import { type Decoder, decoderOf, encodeText, encodingNamedIn, encodingOf, markOf, namingUtf8 } from "./textEncoding.ts"
+import {
+  type Decoder,
+  decoderOf,
+  encodeText,
+  encodingNamedIn,
+  encodingOf,
+  markOf,
+  NAMED_WITHIN,
+  namingUtf8,
+} from "./textEncoding.ts"
 
 // Text files as people have them, read as textEncoding.ts says and written back in the same way.
 
@@ -37,15 +46,27 @@ export function decodeText(bytes: Buffer, announced?: string): TextFile {
   const mark = bytes.subarray(0, length)
   const content = bytes.subarray(length)
   const encoding = marked ?? encodingOf(content, announced)
-  const text = decoderOf(encoding).decode(content)
-  if (encoding.startsWith("utf-16")) {
-    const encode = (edited: string) => {
-      const units = Buffer.from(edited, "utf16le")
-      return Buffer.concat([mark, encoding === "utf-16le" ? units : units.swap16()])
-    }
-    return { text, encoding, encode }
+  const read = (bytes: Buffer) => decoderOf(encoding).decode(bytes)
+  const text = read(content)
+  const encode = (edited: string) => {
+    const named = encodingNamedIn(Buffer.from(edited.slice(0, NAMED_WITHIN)))
+    // A page that names its letters is read in these.
+    if (named && named !== encodingNamedIn(content)) return encodeText(edited, named) ?? Buffer.from(edited)
+    const written = encoding.startsWith("utf-16")
+      ? encodeUtf16(edited, encoding)
+      : encodeLines(content, text, edited, encoding)
+    const found = read(written)
+    // Whatever has gone wrong here, the file is still whole.
+    if (found !== edited && found.normalize() !== edited.toWellFormed().normalize())
+      throw new Error(`Nothing was changed: in ${encoding}, the new text would read as another one.`)
+    return Buffer.concat([mark, written])
   }
-  return { text, encoding, encode: (edited) => Buffer.concat([mark, encodeLines(content, text, edited, encoding)]) }
+  return { text, encoding, encode }
+}
+
+function encodeUtf16(text: string, encoding: string): Buffer {
+  const units = Buffer.from(text, "utf16le")
+  return encoding === "utf-16le" ? units : units.swap16()
 }
 
 /** The text of a file that is kept in UTF-8 from now on. */
@@ -74,7 +95,11 @@ function encodeLines(content: Buffer, text: string, edited: string, encoding: st
 
 function placeOfLine(content: Buffer, line: number): number {
   let place = 0
-  for (let at = 0; at < line; at++) place = content.indexOf(LINE_FEED, place) + 1
+  for (let at = 0; at < line; at++) {
+    const end = content.indexOf(LINE_FEED, place)
+    if (end < 0) return content.length
+    place = end + 1
+  }
   return place
 }
 

@@ -119,6 +119,13 @@ describe("edit_file", () => {
       "ö",
       Buffer.from("\xc3\xa4\xc3\xa4\xc3\n\xc3\xb6\n\xc3", "latin1"),
     ],
+    [
+      "writes all of a page in the letters that it names now",
+      Buffer.from("<meta charset=iso-8859-1>\nB\xf6hm", "latin1"),
+      "iso-8859-1",
+      "utf-8",
+      "<meta charset=utf-8>\nBöhm",
+    ],
   ]
   test.each(edits)("%s", async (_name, content, find, replace, expected) => {
     put("e.txt", content)
@@ -142,6 +149,9 @@ test.each([
     "B\xf6hm;3\r\nGr\xfcn \x80;2\r\n",
     "Its encoding stays windows-1252; for UTF-8, delete the file first and write it anew. Its lines end in CRLF",
   ],
+  ["what it had when nothing is new", "Gr\xfcn\nB\xf6hm", "Grün\nBöhm", "Gr\xfcn\nB\xf6hm", "windows-1252"],
+  ["its bytes but for a line less", "Gr\xfcn\nB\xf6hm", "Grün\n", "Gr\xfcn\n", "windows-1252"],
+  ["its bytes and a line more", "Gr\xfcn\nB\xf6hm", "Grün\nBöhm\nü", "Gr\xfcn\nB\xf6hm\n\xfc", "windows-1252"],
   ["a byte-order mark", "\xef\xbb\xbfa;\xc3\xb6", "b;ö", "\xef\xbb\xbfb;\xc3\xb6", "to list.csv"],
   ["UTF-8 for what does not fit", "B\xf6hm", "Böhm ☺", "B\xc3\xb6hm \xe2\x98\xba", "It is in UTF-8 now"],
   [

@@ -3,7 +3,7 @@ import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret, withinLines } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
 import { findJoined } from "../files/lettersApart.ts"
-import { encodingNamedIn, namingUtf8 } from "../files/textEncoding.ts"
+import { namingUtf8 } from "../files/textEncoding.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
@@ -92,10 +92,7 @@ async function inFormerLetters(
   await using file = await folder.openFile(path).catch(() => null)
   const isLarge = !file || (await file.stat()).size > MAX_EDITED_BYTES
   const former = isLarge ? Buffer.alloc(0) : await file.readFile()
-  // A page that names its letters is read in these.
-  const named = encodingNamedIn(Buffer.from(text))
-  if (former.length === 0 || !isText(former) || (named && named !== encodingNamedIn(former)))
-    return { bytes: Buffer.from(text) }
+  if (former.length === 0 || !isText(former)) return { bytes: Buffer.from(text) }
   const { text: before, encoding, encode } = decodeText(former)
   const hasReturns = mostlyHasReturns(before)
   const written = hasReturns ? withoutReturns(text).replaceAll("\n", "\r\n") : text
@@ -111,7 +108,7 @@ async function inFormerLetters(
       : ""
     return { bytes, change: [letters, kept].filter(Boolean).join(" ") }
   } catch {
-    const change = `It is in UTF-8 now, since its former encoding lacks some of the new characters: a program that expects that one will misread it. ${kept}`
+    const change = `It is in UTF-8 now, since its former encoding cannot hold the new text: a program that expects that one will misread it. ${kept}`
     return { bytes: Buffer.from(namingUtf8(written)), change: change.trim() }
   }
 }

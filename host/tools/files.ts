@@ -7,7 +7,7 @@ import { namingUtf8 } from "../files/textEncoding.ts"
 import { decodeText, type FileLine, isText, readLines } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
 import { isAgentText, noteAgentText } from "./agentTexts.ts"
-import { wayToReadOlder } from "./documents/olderKinds.ts"
+import { wayToReadCodes, wayToReadOlder } from "./documents/olderKinds.ts"
 import { noteOnSource } from "./documents/textCopies.ts"
 import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
@@ -44,7 +44,9 @@ export const readFile = hostTool({
     await noteRead(context, path, file, version, { first, last: first + rowsShown(context, rows) - 1, total })
     if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
 
-    const page = [await noteOnSource(folder, path), rows.join("\n")].filter(Boolean).join("\n\n")
+    const way = await wayToReadCodes(file, path, folder)
+    const note = way ? `[Letters that are not English stand in codes here. ${way}]` : await noteOnSource(folder, path)
+    const page = [note, rows.join("\n")].filter(Boolean).join("\n\n")
     if (last < total)
       return `${page}\n\n[Showing lines ${first}-${last} of ${total}. The file continues — call read_file with offset=${last + 1} to read more. Line numbers are a reference column, not file content.]`
     if (first > 1 || total > PAGE_LINES) return `${page}\n\n[Showing lines ${first}-${last} of ${total} (end of file).]`

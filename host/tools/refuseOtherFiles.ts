@@ -2,7 +2,7 @@ import type { FileHandle } from "node:fs/promises"
 import { extname } from "node:path"
 import { isText } from "../files/textFile.ts"
 import type { WorkingFolder } from "../files/workingFolder.ts"
-import { wayToReadOlder } from "./documents/olderKinds.ts"
+import { wayToReadCodes, wayToReadOlder } from "./documents/olderKinds.ts"
 import { pictureType } from "./pictureType.ts"
 
 const converted = new Set([".docm", ".epub", ".potx", ".pptm", ".pptx", ".xls", ".xlsm", ".xlsx", ".xltx"])
@@ -24,8 +24,10 @@ export async function refuseOther(file: FileHandle, path: string, folder: Workin
   throw new Error(way ? `${path}: ${way}` : `${path} is not a text file.`)
 }
 
-/** The same for a file that is not open, and for one that may not be read. */
+/** The same for a search that has found nothing, since it leaves out RTF files too. */
 export async function refuseOtherFiles(folder: WorkingFolder, path: string): Promise<void> {
   await using file = await folder.openFile(path)
   await refuseOther(file, path, folder)
+  const way = await wayToReadCodes(file, path, folder)
+  if (way) throw new Error(`${path}: ${way}`)
 }

@@ -217,6 +217,9 @@ test("of a kind that nothing here reads, the answer names a way that exists", as
   chmodSync(join(root, "soffice"), 0o755)
   for (const ask of roads)
     await expect(ask()).rejects.toThrow('soffice --headless --convert-to docx --outdir "old.doc.converted" "old.doc"')
+  put("letter.rtf", "{\\rtf1 Herr M\\'fcller\\par}")
+  const letter = String(await run(readFile, { path: "letter.rtf" }))
+  assert.match(letter, /^\[Letters .* soffice .* "letter\.rtf"\]\n\n1\t\{\\rtf1 Herr/)
   const elsewhere = mkdtempSync(join(tmpdir(), "pelmora-elsewhere-"))
   writeFileSync(join(elsewhere, "old.doc"), readFileSync(join(root, "old.doc")))
   await expect(run(readFile, { path: join(elsewhere, "old.doc") })).rejects.toThrow(

@@ -1,3 +1,4 @@
+import type { FileHandle } from "node:fs/promises"
 import { basename, delimiter, dirname, extname, join } from "node:path"
 import { insideRoot } from "../../files/guards.ts"
 import type { WorkingFolder } from "../../files/workingFolder.ts"
@@ -16,6 +17,8 @@ const todaysKinds: Readonly<Record<string, string>> = {
   ".rtf": "docx",
   ".xls": "xlsx",
 }
+
+const RTF_START = Buffer.from("{\\rtf")
 
 /** In the working folder: what has been made of documents from elsewhere. */
 export const FOR_OUTSIDE = "converted"
@@ -47,6 +50,17 @@ export async function wayToReadOlder(path: string, folder: WorkingFolder): Promi
     if (await findProgram(program, folders))
       return `Turn it into a .${kind} file with run_shell, and read that: ${isPhoto && elsewhere ? makeFolder(elsewhere) : ""}${command(path, target, kind)}`
   return `No program on this computer can read it. Ask the user to save it as .${kind}.`
+}
+
+/** The same for RTF: its English words can be read and changed as they are, all other letters stand in codes. */
+export async function wayToReadCodes(
+  file: FileHandle,
+  path: string,
+  folder: WorkingFolder,
+): Promise<string | undefined> {
+  const start = Buffer.alloc(RTF_START.length)
+  await file.read(start, 0, start.length, 0)
+  return start.equals(RTF_START) ? wayToReadOlder(path, folder) : undefined
 }
 
 const makeFolder = (path: string): string =>

@@ -29,6 +29,7 @@ beforeAll(() => {
     "odd/large.txt": "one\n".repeat(1_250_001),
     "odd/a.pdf": "%PDF-1.7 one",
     "odd/b.DOCX": Buffer.from("PK\0one"),
+    "odd/c.rtf": "{\\rtf1 one\\par}",
     "odd/old.log.gz": Buffer.from("\x1f\x8b\0"),
     "outside/secret.txt": "one",
   }
@@ -105,10 +106,11 @@ test("what cannot be searched is said", async () => {
   const odd = join(base, "odd")
   await expect(find({ pattern: "a", path: `${odd}/large.txt` }, true)).rejects.toThrow("too large")
   await expect(find({ pattern: "a", path: `${odd}/b.DOCX` }, true)).rejects.toThrow("Read it with read_docx")
+  await expect(find({ pattern: "a", path: `${odd}/c.rtf` }, true)).rejects.toThrow(/c\.rtf: .* \.docx/)
   assert.deepEqual(await find({ pattern: "one", path: odd }, true), [
     "(no match)",
     `[Not searched, too large for grep: ${odd}/large.txt. Search them with run_shell.]`,
-    `[Not searched, documents: ${odd}/a.pdf, ${odd}/b.DOCX. Read them with read_pdf or read_docx, or turn them into text with convert_document.]`,
+    `[Not searched, documents: ${odd}/a.pdf, ${odd}/b.DOCX, ${odd}/c.rtf. Read them with read_pdf or read_docx, or turn them into text with convert_document.]`,
     `[Not searched, packed: ${odd}/old.log.gz. Search them with run_shell.]`,
   ])
   await expect(find({ pattern: "a", path: "way-out" })).rejects.toThrow("Path escapes project root")

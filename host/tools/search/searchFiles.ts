@@ -277,10 +277,9 @@ const entriesOf = (start: string, folder: string, confinedTo: string | undefined
 
 // One buffer a thread: a file that fills it is too large to be searched.
 const buffer = Buffer.allocUnsafeSlow(MAX_FILE_BYTES + 1)
-const PDF_START = Buffer.from("%PDF-")
 const { O_DIRECTORY = 0, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY } = constants
 
-const DOCUMENT = /\.(?:docx?|dotx|epub|od[pst]|pdf|potx|pptx?|xlsx?|xltx)$/i
+const DOCUMENT = /\.(?:docx?|dotx|epub|od[pst]|pdf|potx|pptx?|rtf|xlsx?|xltx)$/i
 const PACKED = /\.(?:7z|bz2|gz|rar|tar|tgz|xz|zip|zst)$/i
 
 const isLocked = (error: unknown): boolean =>
@@ -305,7 +304,9 @@ function readText(path: string): ReadText {
     const length = readSync(file, buffer, 0, buffer.length, 0)
     const bytes = buffer.subarray(0, length)
     const mayHoldZeros = length > 1 && bytes[0]! >= 0xfe // as UTF-16 does
-    if ((!mayHoldZeros && bytes.includes(0)) || bytes.subarray(0, 5).equals(PDF_START)) {
+    const start = bytes.toString("latin1", 0, 5)
+    const isCoded = start === "%PDF-" || (start === "{\\rtf" && DOCUMENT.test(path))
+    if ((!mayHoldZeros && bytes.includes(0)) || isCoded) {
       return { text: "", obstacle: DOCUMENT.test(path) ? "document" : PACKED.test(path) ? "packed" : undefined }
     }
     return length > MAX_FILE_BYTES ? { text: "", obstacle: "large" } : { text: joined(decodeText(bytes).text) }

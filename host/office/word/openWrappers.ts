@@ -1,20 +1,24 @@
+import { type DiagramPoint, diagramPoints } from "../diagramText.ts"
+import { relationsIn, relationsPartOf } from "../relations.ts"
+import { xmlEncode } from "../xml.ts"
 import { withoutElements } from "./elements.ts"
 import type { PackageTexts } from "./package.ts"
 import { applySplices } from "./splices.ts"
 import { scanTags } from "./tags.ts"
 
 // The converter to HTML passes over some elements with all that they hold: texts that a program fills in, names with a
-// reading above them, stretches with a direction of their own.
+// reading above them, stretches with a direction of their own, ellipses, and diagrams.
 
-const AROUND_TEXT = new Set(["w:fldSimple", "w:ruby", "w:rubyBase", "w:bdo", "w:dir"])
+const AROUND_TEXT = new Set(["w:fldSimple", "w:ruby", "w:rubyBase", "w:bdo", "w:dir", "v:oval"])
 const BESIDE_TEXT = new Set(["w:fldData", "w:rubyPr", "w:rt"])
 
 /** Leaves the texts of such elements without them. */
 export function openWrappers(texts: PackageTexts): void {
+  openDiagrams(texts)
   for (const part of [texts.main, ...texts.related("footnotes", "endnotes")]) {
     const xml = texts.read(part)
-    if (!/<w:(?:fldSimple|ruby|bdo|dir)[\s>]/.test(xml)) continue
-    const text = withoutElements(xml, BESIDE_TEXT)
+    if (!/<(?:w:(?:fldSimple|ruby|bdo|dir|cr)|v:oval)[\s/>]/.test(xml)) continue
+    const text = withoutElements(xml.replace(/<w:cr\s*\/>/g, "<w:br/>"), BESIDE_TEXT)
     const tags = scanTags(text).filter(({ name }) => AROUND_TEXT.has(name))
     texts.write(
       part,
@@ -24,4 +28,24 @@ export function openWrappers(texts: PackageTexts): void {
       ),
     )
   }
+}
+
+const DRAWING = /<w:drawing>.*?<\/w:drawing>/gs
+const DIAGRAM = /<\w+:relIds\s[^>]*?\sr:dm="([^"]*)"/
+
+/** Organisation charts and the like become paragraphs, with a dash for each shape that is above. */
+function openDiagrams(texts: PackageTexts): void {
+  const xml = texts.read(texts.main)
+  if (!DIAGRAM.test(xml)) return
+  const relations = relationsIn(texts.read(relationsPartOf(texts.main)), texts.main)
+  const paragraphOf = ({ text, depth }: DiagramPoint) =>
+    `<w:p><w:r><w:t xml:space="preserve">${"– ".repeat(depth)}${xmlEncode(text)}</w:t></w:r></w:p>`
+  const opened = xml.replace(DRAWING, (drawing) => {
+    const id = DIAGRAM.exec(drawing)?.[1]
+    const part = relations.find((relation) => relation.id === id)?.target
+    if (!part) return drawing
+    const paragraphs = diagramPoints(texts.read(part)).map(paragraphOf)
+    return `<w:pict><w:txbxContent>${paragraphs.join("")}</w:txbxContent></w:pict>`
+  })
+  texts.write(texts.main, opened)
 }

@@ -28,6 +28,53 @@ test("tables of a presentation keep their columns, and raised and crossed-out wo
   )
 })
 
+const chart = `<dgm:dataModel xmlns:dgm="${base}/drawingml/2006/diagram" xmlns:a="${base}/drawingml/2006/main"><dgm:ptLst>${[
+  ["0", "", 'type="doc"'],
+  ["2", "Ben"],
+  ["1", "Ada"],
+  ["3", "Cem"],
+]
+  .map(
+    ([id, name, type = ""]) =>
+      `<dgm:pt modelId="${id}" ${type}><dgm:t><a:p>${name && `<a:r><a:t>${name}</a:t></a:r>`}</a:p></dgm:t></dgm:pt>`,
+  )
+  .join("")}</dgm:ptLst><dgm:cxnLst>${[
+  ["0", "1", "0"],
+  ["1", "3", "1"],
+  ["1", "2", "0"],
+]
+  .map(([from, to, order]) => `<dgm:cxn modelId="c${to}" srcId="${from}" destId="${to}" srcOrd="${order}"/>`)
+  .join("")}</dgm:cxnLst></dgm:dataModel>`
+
+test("an organisation chart says who stands below whom, in slides and in Word files", async () => {
+  const place = `<dgm:relIds xmlns:dgm="${base}/drawingml/2006/diagram" xmlns:r="${base}/officeDocument/2006/relationships" r:dm="a" r:lo="b"/>`
+  const slides = packageOf({
+    "ppt/presentation.xml": '<p:sldIdLst><p:sldId id="256" r:id="a"/></p:sldIdLst>',
+    "ppt/_rels/presentation.xml.rels": relation("slide", "slides/slide1.xml"),
+    "ppt/slides/slide1.xml": `<p:sld><p:graphicFrame>${place}</p:graphicFrame></p:sld>`,
+    "ppt/slides/_rels/slide1.xml.rels": relation("diagramData", "../diagrams/data1.xml"),
+    "ppt/diagrams/data1.xml": chart,
+  })
+  assert.equal(slidesToMarkdown(slides, "a.pptx"), "## Slide 1\n\n- Ada\n  - Ben\n  - Cem")
+  const word = packageOf({
+    "_rels/.rels": relation("officeDocument", "word/document.xml"),
+    "word/_rels/document.xml.rels": relation("diagramData", "diagrams/data1.xml"),
+    "word/document.xml": `<w:document xmlns:w="${base}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:drawing>${place}</w:drawing></w:r></w:p></w:body></w:document>`,
+    "word/diagrams/data1.xml": chart,
+  })
+  assert.equal(await wordToMarkdown(word), "Ada\n\n– Ben\n\n– Cem")
+})
+
+test("a Word file keeps the words in an ellipse, and lines that older programs have ended", async () => {
+  const run = (content: string) => `<w:r>${content}</w:r>`
+  const box = `<w:pict><v:oval><v:textbox><w:txbxContent><w:p>${run("<w:t>Start</w:t>")}</w:p></w:txbxContent></v:textbox></v:oval></w:pict>`
+  const word = packageOf({
+    "_rels/.rels": relation("officeDocument", "word/document.xml"),
+    "word/document.xml": `<w:document xmlns:w="${base}/wordprocessingml/2006/main" xmlns:v="urn:schemas-microsoft-com:vml"><w:body><w:p>${run("<w:t>405 G-6</w:t><w:cr/><w:t>Caldwell</w:t>")}${run(box)}</w:p></w:body></w:document>`,
+  })
+  assert.equal(await wordToMarkdown(word), "405 G-6\nCaldwell\n\nStart")
+})
+
 test("a workbook shows amounts without the digits of a calculation, and days of the week as days", () => {
   const relations = ["worksheet", "styles"]
     .map((kind) => relation(kind, `${kind}.xml`).replace('Id="a"', `Id="${kind}"`))

@@ -1,6 +1,7 @@
+import { diagramPoints } from "../../office/diagramText.ts"
 import { formulaText } from "../../office/formulaText.ts"
+import { attribute, elementsOf, OfficeParts, wordsIn } from "../../office/officeParts.ts"
 import { xmlEncode } from "../../office/xml.ts"
-import { attribute, elementsOf, OfficeParts, wordsIn } from "./officeParts.ts"
 
 /** The words of each slide, where its pictures and charts stand, and what its speaker says. `path` is the presentation's. */
 export function slidesToMarkdown(document: Uint8Array, path: string): string {
@@ -16,7 +17,7 @@ export function slidesToMarkdown(document: Uint8Array, path: string): string {
       const said = notes.length > 0 ? [`Notes: ${notes.join("\n")}`] : []
       return [
         `## Slide ${index + 1}`,
-        ...blocksOf(withMarks(parts.read(slide), parts.targetsOf(slide), path)),
+        ...blocksOf(withDiagrams(withMarks(parts.read(slide), parts.targetsOf(slide), path), parts, slide)),
         ...said,
       ].join("\n\n")
     })
@@ -34,6 +35,14 @@ function withMarks(slide: string, targets: ReadonlyMap<string, string>, path: st
       return mark(place ? `${shown}; in write_pptx "image": "${path}/${place}"` : shown)
     })
     .replace(/<chart\s[^>]*>/g, mark("chart"))
+}
+
+/** Organisation charts and the like are lists with looks. */
+function withDiagrams(content: string, parts: OfficeParts, slide: string): string {
+  return content.replace(/<relIds\s[^>]*>/g, (tag) => {
+    const points = diagramPoints(parts.read(parts.targetsOf(slide).get(attribute(tag, "dm")) ?? ""))
+    return `<p><t>${xmlEncode(points.map(({ text, depth }) => `${"  ".repeat(depth)}- ${text}`).join("\n"))}</t></p>`
+  })
 }
 
 const blocksOf = (slide: string): string[] =>

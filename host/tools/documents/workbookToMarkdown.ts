@@ -1,5 +1,5 @@
+import { attribute, elementsOf, OfficeParts, wordsIn } from "../../office/officeParts.ts"
 import { xmlDecode } from "../../office/xml.ts"
-import { attribute, elementsOf, OfficeParts, wordsIn } from "./officeParts.ts"
 
 /** Each sheet as a table with the names of its rows and columns, since formulas use them. */
 export function workbookToMarkdown(document: Uint8Array): string {

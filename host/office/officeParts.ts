@@ -1,6 +1,6 @@
-import { relationsIn, relationsPartOf } from "../../office/relations.ts"
-import { xmlDecode } from "../../office/xml.ts"
-import { readZip, unpack, type ZipEntry } from "../../office/zip.ts"
+import { relationsIn, relationsPartOf } from "./relations.ts"
+import { xmlDecode } from "./xml.ts"
+import { readZip, unpack, type ZipEntry } from "./zip.ts"
 
 const MAX_PART_BYTES = 200_000_000
 

@@ -91,6 +91,38 @@ test("a workbook shows amounts without the digits of a calculation, and days of 
   assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 |")
 })
 
+test("a workbook keeps empty cells that no place names, first zeros, and what people have noted", () => {
+  const relations = (...kinds: string[]) =>
+    `<Relationships>${kinds.map((kind) => `<Relationship Id="${kind}" Type="${base}/${kind}" Target="/xl/${kind}.xml"/>`).join("")}</Relationships>`
+  const workbook = packageOf({
+    "xl/workbook.xml": '<workbook><sheets><sheet name="May" r:id="worksheet"/></sheets></workbook>',
+    "xl/_rels/workbook.xml.rels": relations("worksheet", "styles", "person"),
+    "xl/styles.xml":
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="00000"/><numFmt numFmtId="165" formatCode="000\\-00"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
+    "xl/worksheet.xml":
+      '<worksheet><row><c t="str"><v>Rent</v></c><c/><c><v>950</v></c></row><row><c s="1"><v>4177</v></c><c s="2"><v>712</v></c></row></worksheet>',
+    "xl/_rels/worksheet.xml.rels": relations("comments", "threadedComment"),
+    "xl/comments.xml":
+      '<comments><authors><author>Ada</author><author>tc={1}</author></authors><commentList><comment ref="A1" authorId="0"><text><r><t>Ada:</t></r><r><t>\nnot yet</t></r></text></comment><comment ref="B2" authorId="1"><text><t>[Threaded comment]</t></text></comment></commentList></comments>',
+    "xl/threadedComment.xml":
+      '<ThreadedComments><threadedComment ref="B2" personId="{2}"><text>Call first</text></threadedComment></ThreadedComments>',
+    "xl/person.xml": '<personList><person displayName="Ben" id="{2}"/></personList>',
+  })
+  assert.equal(
+    workbookToMarkdown(workbook),
+    `## May
+
+|  | A | B | C |
+|---|---|---|---|
+| 1 | Rent |  | 950 |
+| 2 | 04177 | 007-12 |
+
+Note by Ada on A1 "Rent": not yet
+
+Note by Ben on B2 "007-12": Call first`,
+  )
+})
+
 test("the text of a Word file has its equations, and below it what stands beside the text", async () => {
   const names = `xmlns:w="${base}/wordprocessingml/2006/main" xmlns:m="${base}/officeDocument/2006/math"`
   const run = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`

@@ -1,5 +1,6 @@
 import { attribute, elementsOf, OfficeParts, wordsIn } from "../../office/officeParts.ts"
 import { xmlDecode } from "../../office/xml.ts"
+import { type Note, notesOn } from "./workbookNotes.ts"
 
 /** Each sheet as a table with the names of its rows and columns, since formulas use them. */
 export function workbookToMarkdown(document: Uint8Array): string {
@@ -12,44 +13,69 @@ export function workbookToMarkdown(document: Uint8Array): string {
     words: elementsOf(partOf("sharedStrings").replace(/<rPh.*?<\/rPh>/gs, ""), "si").map(({ content }) =>
       wordsIn(content),
     ),
-    isDate: dateStyles(partOf("styles")),
+    formats: formatsOf(partOf("styles")),
     firstDay: /date1904="(?:1|true)"/.test(workbook) ? DAYS_TO_1970 - DAYS_TO_1904 : DAYS_TO_1970,
   }
   return elementsOf(workbook, "sheet")
-    .map(
-      ({ tag }) =>
-        `## ${attribute(tag, "name")}\n\n${tableOf(parts.read(targets.get(attribute(tag, "id")) ?? ""), book)}`,
-    )
+    .map(({ tag }) => {
+      const sheet = targets.get(attribute(tag, "id")) ?? ""
+      const rows = rowsOf(parts.read(sheet), book)
+      const notes = notesOn(parts, sheet).map((note) => noteLine(note, rows))
+      return [`## ${attribute(tag, "name")}`, tableOf(rows), ...notes].join("\n\n")
+    })
     .join("\n\n")
 }
 
 interface Book {
   readonly words: readonly string[]
   /** By the number of a style. */
-  readonly isDate: readonly boolean[]
+  readonly formats: readonly Format[]
   readonly firstDay: number
+}
+
+interface Format {
+  readonly isDate: boolean
+  /** Such as "00000" for postcodes; "" for what is no row of digits. */
+  readonly digits: string
+}
+
+interface Row {
+  readonly number: number
+  /** By their columns. Those that show nothing are missing. */
+  readonly cells: readonly string[]
 }
 
 const DAYS_TO_1970 = 25_569
 const DAYS_TO_1904 = 1462
 
-function tableOf(sheet: string, book: Book): string {
-  let columns = 0
-  const rows = elementsOf(sheet, "row").flatMap(({ tag, content }, index) => {
+function rowsOf(sheet: string, book: Book): Row[] {
+  return elementsOf(sheet, "row").map(({ tag, content }, index) => {
     const cells: string[] = []
+    let column = 0
     for (const cell of elementsOf(content, "c")) {
+      column = columnNumber(attribute(cell.tag, "r")) || column + 1
       const shown = shownCell(cell, book)
-      const column = columnNumber(attribute(cell.tag, "r")) || cells.length + 1
       if (shown) cells[column - 1] = shown.replaceAll("|", "\\|").replaceAll("\n", "<br>")
     }
-    columns = Math.max(columns, cells.length)
-    return cells.length > 0
-      ? [`| ${[attribute(tag, "r") || index + 1, ...Array.from(cells, (cell) => cell ?? "")].join(" | ")} |`]
-      : []
+    return { number: Number(attribute(tag, "r")) || index + 1, cells }
   })
-  if (rows.length === 0) return "(empty)"
+}
+
+function tableOf(rows: readonly Row[]): string {
+  const columns = rows.reduce((most, { cells }) => Math.max(most, cells.length), 0)
+  if (columns === 0) return "(empty)"
   const names = Array.from({ length: columns }, (_, index) => columnName(index + 1))
-  return [`|  | ${names.join(" | ")} |`, `|${"---|".repeat(columns + 1)}`, ...rows].join("\n")
+  const lines = rows
+    .filter(({ cells }) => cells.length > 0)
+    .map(({ number, cells }) => `| ${[number, ...Array.from(cells, (cell) => cell ?? "")].join(" | ")} |`)
+  return [`|  | ${names.join(" | ")} |`, `|${"---|".repeat(columns + 1)}`, ...lines].join("\n")
+}
+
+/** What was noted on a cell, with what the cell shows, so that a search for either finds both. */
+function noteLine({ cell, author, text }: Note, rows: readonly Row[]): string {
+  const row = rows.find(({ number }) => number === Number(cell.replace(/\D+/, "")))
+  const about = row?.cells[columnNumber(cell) - 1]
+  return `Note${author && ` by ${author}`} on ${cell}${about ? ` "${about}"` : ""}: ${text.replace(/\s+/g, " ").trim()}`
 }
 
 function shownCell({ tag, content }: { tag: string; content: string }, book: Book): string {
@@ -61,13 +87,15 @@ function shownCell({ tag, content }: { tag: string; content: string }, book: Boo
   return formula ? `${shown} (=${formula})`.trim() : shown
 }
 
-function shownValue(type: string, value: string, style: number, { words, isDate, firstDay }: Book): string {
+function shownValue(type: string, value: string, style: number, { words, formats, firstDay }: Book): string {
   if (type === "s") return words[Number(value)] ?? ""
   if (type === "b") return value === "1" ? "TRUE" : "FALSE"
   const isNumber = value !== "" && (type === "" || type === "n")
   if (!isNumber) return value
+  const { isDate, digits } = formats[style] ?? { isDate: false, digits: "" }
+  if (digits && /^\d+$/.test(value)) return withDigits(value, digits)
   // Programs save what they have calculated with more digits than are right, and no sheet shows them.
-  if (!isDate[style]) return /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
+  if (!isDate) return /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
   const date = new Date(Math.round((Number(value) - firstDay) * 86_400) * 1000)
   if (Number.isNaN(date.getTime())) return value
   const [day, time] = date.toISOString().split(/[T.]/) as [string, string]
@@ -78,18 +106,31 @@ function shownValue(type: string, value: string, style: number, { words, isDate,
 const isCommonDate = (id: number): boolean =>
   (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58 && id !== 48 && id !== 49)
 
-function dateStyles(styles: string): boolean[] {
+function formatsOf(styles: string): Format[] {
   const own = new Map(
-    elementsOf(styles, "numFmt").map(({ tag }) => [
-      Number(attribute(tag, "numFmtId")),
-      // What stands in quotes or brackets are words, colours and lengths of time.
-      /[ymdhs]|a{3}/i.test(attribute(tag, "formatCode").replace(/"[^"]*"|\[[^\]]*\]+(?::[mhs]+)*|\\.|General/gi, "")),
-    ]),
+    elementsOf(styles, "numFmt").map(({ tag }) => [Number(attribute(tag, "numFmtId")), attribute(tag, "formatCode")]),
   )
   return elementsOf(elementsOf(styles, "cellXfs")[0]?.content ?? "", "xf").map(({ tag }) => {
     const id = Number(attribute(tag, "numFmtId"))
-    return own.get(id) ?? isCommonDate(id)
+    const code = own.get(id)
+    return code === undefined
+      ? { isDate: isCommonDate(id), digits: "" }
+      : { isDate: isDate(code), digits: digitsOf(code) }
   })
+}
+
+/** What stands in quotes or brackets are words, colours and lengths of time. */
+const isDate = (code: string): boolean =>
+  /[ymdhs]|a{3}/i.test(code.replace(/"[^"]*"|\[[^\]]*\]+(?::[mhs]+)*|\\.|General/gi, ""))
+
+/** "04177" and "000-12-3456" are rows of digits, of which a sheet shows the first ones too. */
+const digitsOf = (code: string): string => /^0[0 -]*0$/.exec(code.replace(/\\(?=[ -])|;.*/g, ""))?.[0] ?? ""
+
+function withDigits(value: string, pattern: string): string {
+  const places = pattern.replace(/[^0]/g, "").length
+  const digits = value.padStart(places, "0")
+  let next = digits.length - places
+  return digits.slice(0, next) + pattern.replaceAll("0", () => digits[next++]!)
 }
 
 const columnNumber = (place: string): number =>

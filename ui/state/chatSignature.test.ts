@@ -24,6 +24,11 @@ const changes: readonly [string, Partial<Chat>, boolean][] = [
   ["a new minute", { updatedAt: 6 * minute }, true],
   ["a question to the user", { messages: [reply(text, question)] }, true],
   ["an answered question", { messages: [reply({ ...question, answered: "Yes" })] }, false],
+  [
+    "a sign-in that waits for the user",
+    { messages: [reply({ kind: "signin", request: { service: "Bank", why: "", window: "" } })] },
+    true,
+  ],
   ["another title", { title: "Columns" }, true],
   ["a new answer that nobody has read", { unread: true }, true],
 ]

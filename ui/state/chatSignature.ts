@@ -1,6 +1,7 @@
 import type { Account } from "../../common/records/account.ts"
 import type { Chat, ChatMessage } from "../../common/records/chat.ts"
 import { messageAuthor } from "./messageAuthor.ts"
+import { awaitedBy } from "./waitingSteps.ts"
 
 const MINUTE_MS = 60_000
 
@@ -36,6 +37,6 @@ export function awaitsAnswer(chat: Chat, account: Pick<Account, "id" | "email"> 
 
 function openQuestion({ messages }: Chat): ChatMessage | undefined {
   const last = messages.at(-1)
-  const asks = last?.segments.some((segment) => segment.kind === "question" && !segment.answered)
+  const asks = last?.segments.some((segment) => awaitedBy(segment) === "answer")
   return asks && last?.role === "assistant" ? last : undefined
 }

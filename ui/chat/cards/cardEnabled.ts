@@ -2,9 +2,7 @@ import type { Account } from "../../../common/records/account.ts"
 import type { Chat, ChatMessage, SegmentKind } from "../../../common/records/chat.ts"
 import { isFromElsewhere, messageAuthor } from "../../state/messageAuthor.ts"
 import { isGrowingInOtherWindow } from "../../state/turnDrivers.ts"
-
-/** A turn waits for the answer to these; with the turn gone, nobody would hear it. */
-const WAITING_KINDS: readonly SegmentKind[] = ["approval", "task_approval", "tools"]
+import { holdsTurn } from "../../state/waitingSteps.ts"
 
 /** Whether the buttons of a card do something here and now. */
 export function cardEnabled(
@@ -16,7 +14,7 @@ export function cardEnabled(
 ): boolean {
   // Whoever has changed what others see of the user cannot make them press anything here.
   if (isFromElsewhere(chat, message) || !messageAuthor(chat, message.id, account).isUser) return false
-  if (!WAITING_KINDS.includes(kind)) return true
+  if (!holdsTurn(kind)) return true
   if (isGrowingInOtherWindow(message)) return false
   // Others may have written below a card that still waits.
   const isLastAnswer = () => chat.messages.findLast(({ role }) => role === "assistant")?.id === message.id

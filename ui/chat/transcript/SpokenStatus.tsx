@@ -1,9 +1,9 @@
 import { useRef } from "react"
-import type { Chat, MessageSegment } from "../../../common/records/chat.ts"
+import type { Chat } from "../../../common/records/chat.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { useAppStore } from "../../state/store.ts"
 import { userStoppedChats } from "../../state/turns.ts"
-import { awaitsPermission } from "../../state/waitingSteps.ts"
+import { awaitedBy, awaitsPermission } from "../../state/waitingSteps.ts"
 
 /** Tells those who do not see the transcript how far the answer is. */
 export function SpokenStatus({ chatId }: { chatId: string }) {
@@ -25,13 +25,7 @@ export function SpokenStatus({ chatId }: { chatId: string }) {
 /** How the newest answer has ended. */
 export function spokenEnd(chat: Pick<Chat, "messages"> | undefined, wasStopped: boolean): string {
   const answer = chat?.messages.findLast(({ role }) => role === "assistant")
-  if (answer?.segments.some(asks)) return "Waiting for your answer"
+  if (answer?.segments.some((segment) => awaitedBy(segment) === "answer")) return "Waiting for your answer"
   if (answer?.failed) return "The answer failed"
   return wasStopped ? "Stopped" : "Answer finished"
-}
-
-function asks(segment: MessageSegment): boolean {
-  if (segment.kind === "question") return segment.answered === undefined
-  if (segment.kind === "signin") return !segment.saved && !segment.skipped
-  return segment.kind === "desktopsetup" && !segment.done
 }

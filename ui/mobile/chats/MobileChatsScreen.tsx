@@ -2,6 +2,7 @@ import { Archive, ArchiveRestore, FileText, Link, MessageSquare, Pencil, Plus, U
 import { useMemo, useRef, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { searchFor } from "../../../common/searchFor.ts"
+import { awaitsAnswer } from "../../state/chatSignature.ts"
 import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
@@ -104,17 +105,21 @@ function ChatRow({ chat, onOpen, onChoose }: ChatRowProps) {
   // The list does not follow what happens to the messages.
   const messageCount = useAppStore((state) => state.chats[id]?.messages.length ?? 0)
   const isHeld = useAppStore((state) => isAnswering && awaitsPermission(state.chats[id]))
+  const isAsked = useAppStore((state) => !isAnswering && awaitsAnswer(chat, state.account))
   const isShared = useAppStore(({ account }) => sharedDocOf(chat, account) !== undefined)
   const projectName = useAppStore(({ projects }) => projects.find((project) => project.id === projectId)?.name)
   return (
     <MobileListRow
       icon={<ChatIcon isShared={isShared} isOfDocument={Boolean(chat.cloudDocId)} />}
       title={title}
-      sub={chatRowText(chat, { messageCount, isShared, isAnswering, isHeld, projectName })}
+      sub={chatRowText(chat, { messageCount, isShared, isAnswering, isHeld, isAsked, projectName })}
       trailing={
         <>
-          {isHeld && <i className="dot warn" />}
-          {unread && <i className="dot ok" title="Finished while you were away" />}
+          {isHeld || isAsked ? (
+            <i className="dot warn" />
+          ) : (
+            unread && <i className="dot ok" title="Finished while you were away" />
+          )}
           <ShortAge at={updatedAt} />
         </>
       }

@@ -8,14 +8,16 @@ interface ChatRowFacts {
   readonly isAnswering: boolean
   /** The answer stands still until the user allows something. */
   readonly isHeld: boolean
+  /** The answer has ended with a question to the user. */
+  readonly isAsked: boolean
   readonly projectName: string | undefined
 }
 
 /** What the phone's list says of a chat under its title. */
 export function chatRowText(chat: Chat, facts: ChatRowFacts): string {
-  const { messageCount, isShared, isAnswering, isHeld, projectName } = facts
+  const { messageCount, isShared, isAnswering, isHeld, isAsked, projectName } = facts
   const parts = [
-    isHeld ? "Waiting for your permission" : isAnswering && "Working…",
+    isHeld ? "Waiting for your permission" : isAnswering ? "Working…" : isAsked && "Waiting for your answer",
     chat.cloudDocId && "Document chat",
     isShared && sharerOf(chat),
     projectName,

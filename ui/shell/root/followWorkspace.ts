@@ -2,6 +2,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { DEFAULT_ACCENT, FORMER_DEFAULT_ACCENT } from "../../../common/records/settings.ts"
 import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
+import { awaitedBy } from "../../state/waitingSteps.ts"
 
 /** What follows from the state of the workspace without anybody asking for it. Answers how to end it. */
 export function followWorkspace(): () => void {
@@ -56,8 +57,8 @@ function endCompanion({ ui, chats, streaming, setCompanion }: AppStore): void {
 
 /** The card ends the turn, and stays in sight beside the window that it is about. */
 function asksForSignIn(chat: Chat | undefined): boolean {
-  const card = chat?.messages.at(-1)?.segments.findLast(({ kind }) => kind === "signin")
-  return card?.kind === "signin" && !card.saved && !card.skipped
+  const segments = chat?.messages.at(-1)?.segments ?? []
+  return segments.some((segment) => segment.kind === "signin" && awaitedBy(segment) !== undefined)
 }
 
 function forgetDeclinedCompanion({ ui, streaming, patchUI }: AppStore): void {

@@ -1,5 +1,5 @@
 import type { HostResult } from "../../../common/records/account.ts"
-import type { MessageSegment } from "../../../common/records/chat.ts"
+import type { MessageSegment, SegmentKind, SegmentOf } from "../../../common/records/chat.ts"
 import { changeEverySegment, changeSegments, withDecision, withTask, withToolDecision } from "../cardChanges.ts"
 import { changeChat } from "../changes.ts"
 import { decide, planApprovalResolvers, taskApprovalResolvers, toolApprovalResolvers } from "../decisions.ts"
@@ -7,6 +7,7 @@ import { checkDesktopSetup, desktopSetupFollowUp } from "../desktopSetup.ts"
 import { inheritedPermission } from "../forkChat.ts"
 import { saveSignIn, signInFollowUp } from "../signInCard.ts"
 import type { Slice } from "../slice.ts"
+import { awaitedBy } from "../waitingSteps.ts"
 
 /** What the user answers on the cards of the transcript. */
 export interface CardActions {
@@ -28,8 +29,10 @@ export interface CardActions {
 }
 
 export const cardActions: Slice<CardActions> = (set, get) => {
-  const segmentAt = (chatId: string, messageId: string, index: number) =>
-    get().chats[chatId]?.messages.find(({ id }) => id === messageId)?.segments[index]
+  function openCard<Kind extends SegmentKind>(chatId: string, messageId: string, index: number, kind: Kind) {
+    const segment = get().chats[chatId]?.messages.find(({ id }) => id === messageId)?.segments[index]
+    return segment?.kind === kind && awaitedBy(segment) ? (segment as SegmentOf<Kind>) : undefined
+  }
 
   const change = (
     chatId: string,
@@ -44,7 +47,7 @@ export const cardActions: Slice<CardActions> = (set, get) => {
   return {
     answerQuestion(chatId, messageId, segmentIndex, answer) {
       const answered = answer.trim()
-      if (!answered || get().streaming[chatId]) return
+      if (!answered || get().streaming[chatId] || !openCard(chatId, messageId, segmentIndex, "question")) return
       change(chatId, messageId, (segment, index) =>
         index === segmentIndex && segment.kind === "question" ? { ...segment, answered } : segment,
       )
@@ -80,10 +83,7 @@ export const cardActions: Slice<CardActions> = (set, get) => {
     },
 
     async finishDesktopSetup(chatId, messageId, segmentIndex) {
-      const isOpen = () => {
-        const segment = segmentAt(chatId, messageId, segmentIndex)
-        return segment?.kind === "desktopsetup" && !segment.done
-      }
+      const isOpen = () => openCard(chatId, messageId, segmentIndex, "desktopsetup") !== undefined
       if (!isOpen()) return
       const followUp = desktopSetupFollowUp(await checkDesktopSetup())
       if (!isOpen()) return
@@ -109,15 +109,12 @@ export const cardActions: Slice<CardActions> = (set, get) => {
     },
 
     async submitSignIn(chatId, messageId, segmentIndex, answer) {
-      const openCard = () => {
-        const segment = segmentAt(chatId, messageId, segmentIndex)
-        return segment?.kind === "signin" && !segment.saved && !segment.skipped ? segment : undefined
-      }
-      const card = openCard()
+      const signIn = () => openCard(chatId, messageId, segmentIndex, "signin")
+      const card = signIn()
       if (!card) return { ok: false, error: "That card is already done." }
       const saved = answer?.password ? await saveSignIn(card.request, answer) : null
       if (saved && !saved.ok) return saved
-      if (!openCard()) return { ok: true }
+      if (!signIn()) return { ok: true }
       change(chatId, messageId, (segment, index) =>
         index === segmentIndex && segment.kind === "signin"
           ? { ...segment, ...(saved ? { saved: true } : { skipped: true }) }

@@ -129,6 +129,20 @@ test("a turn that fails says so in its message, and a chat off screen becomes un
   expect(state().chats[chatId]).not.toHaveProperty("unread")
 })
 
+test("an answer in a tile behind one in full screen is unread", async () => {
+  const [behind, shown] = [act.createChat(), act.createChat()]
+  act.toggleMultiView()
+  act.selectChat(behind)
+  act.selectChat(shown)
+  for (const isHidden of [false, true]) {
+    if (isHidden) act.toggleFullscreen(shown)
+    act.sendMessage("one", behind)
+    lastTurn().finish()
+    await settle()
+    expect(state().chats[behind]!.unread).toBe(isHidden || undefined)
+  }
+})
+
 test("deleting a chat stops what runs in it", () => {
   const chatId = act.createChat()
   act.sendMessage("one", chatId)

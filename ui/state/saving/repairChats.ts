@@ -32,17 +32,20 @@ export function asSaved(repaired: readonly Chat[], saved: Readonly<Record<string
   return Object.fromEntries(
     repaired.map((chat) => {
       const messages = recordsIn(saved[chat.id]?.messages)
-      return [chat.id, growing(messages) > growing(chat.messages) ? { ...chat, messages } : chat]
+      const { unread } = saved[chat.id] ?? {}
+      return [chat.id, growing(messages) > growing(chat.messages) ? withFields(chat, { messages, unread }) : chat]
     }),
   )
 }
 
 function repairChat({ ultracode, ...chat }: StoredChat, growing: readonly string[]): Chat {
+  const messages = recordsIn(chat.messages)
+  const isCutOff = messages.some(({ id, streaming }) => streaming && !growing.includes(id))
   const fields: Partial<Chat> = {
     title: typeof chat.title === "string" ? chat.title : "Chat",
-    messages: recordsIn(chat.messages).map((message) =>
-      growing.includes(message.id) ? message : repairMessage(message),
-    ),
+    messages: messages.map((message) => (growing.includes(message.id) ? message : repairMessage(message))),
+    // Nobody has seen yet how far the answer came.
+    ...(isCutOff ? { unread: true } : {}),
     artifacts: recordsIn(chat.artifacts),
     ...(chat.linkedChatIds && !Array.isArray(chat.linkedChatIds) ? { linkedChatIds: undefined } : {}),
     ...(ultracode ? { claudeEffort: "ultracode" } : {}),

@@ -7,7 +7,7 @@ import { restoredWorkspace } from "../start/restoreWorkspace.ts"
 import { useAppStore } from "../store.ts"
 import { firstState } from "../workspaceState.ts"
 import { statePatch } from "./appState.ts"
-import { normalizeLoadedChats } from "./repairChats.ts"
+import { asSaved, normalizeLoadedChats } from "./repairChats.ts"
 import { installPersistence, scheduleStateSave } from "./schedule.ts"
 
 const chat = (id: string, fields: Partial<Chat> = {}): Chat => ({
@@ -29,6 +29,9 @@ const message = (fields: Partial<ChatMessage>): ChatMessage => ({
   createdAt: 1,
   ...fields,
 })
+
+const restore = (saved: Partial<SavedAppState>) =>
+  restoredWorkspace({ chats: {}, split: true, ...saved }, { model: "auto" }, "new")
 
 test("a save sends what changed since the last one, without what only models see", () => {
   const file: Attachment = { id: "f", name: "a.pdf", kind: "pdf", bytes: 9, modelText: "whole text" }
@@ -102,6 +105,15 @@ test("an answer that was cut off says so, and nothing in it still runs", () => {
   })
 })
 
+test("a chat whose answer was cut off is unread, unless the window opens with it", () => {
+  const messages = [message({ streaming: true })]
+  const saved = { a: chat("a", { messages }), b: chat("b", { messages }), c: chat("c") }
+  const { chats } = restore({ projects: [project("p", "a", "b", "c")], chats: saved, activeChatId: "a" })
+  expect(Object.values(chats).map(({ unread = false }) => unread)).toEqual([false, true, false])
+  // The next start would not find out again.
+  expect(asSaved(Object.values(chats), saved).b).toEqual(expect.not.objectContaining({ unread: true }))
+})
+
 const olderChats = [
   ["an engine that is switched off", { engine: "codex" }, {}],
   ["a full model name", { claudeModel: "claude-opus-4-1[1m]" }, { claudeModel: "opus[1m]" }],
@@ -112,9 +124,6 @@ const olderChats = [
 test.each(olderChats)("a chat with %s is brought up to date", (_name, fields, expected) => {
   expect(normalizeLoadedChats({ a: chat("a", fields as Partial<Chat>) }).a).toEqual(chat("a", expected))
 })
-
-const restore = (saved: Partial<SavedAppState>) =>
-  restoredWorkspace({ chats: {}, split: true, ...saved }, { model: "auto" }, "new")
 
 // A save writes the chats first and the lists after them, so a crash leaves the lists behind.
 const cutSaves: readonly [

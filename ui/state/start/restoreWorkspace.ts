@@ -51,14 +51,16 @@ export function restoredWorkspace(
   const listed = readProjects(saved.projects)
   const known = saved.split ? listed : [...listed, ...lostProjects(listed, loaded)]
   const { projects, chats } = repairPlaces(known, loaded, (id) => absent.has(id), newProjectId)
-  const shown = chats[textOf(saved.activeChatId)]
+  const active = chats[textOf(saved.activeChatId)]
+  const shown = active && active.id !== ASSISTANT_CHAT_ID && !active.libraryDocId ? active : undefined
   return {
     projects,
-    chats,
+    // The end of its answer is on the screen now.
+    chats: shown ? { ...chats, [shown.id]: withFields(shown, { unread: undefined }) } : chats,
     comingChatIds: coming,
     removedProjectIds,
     activeProjectId: (projects.find(({ id }) => id === saved.activeProjectId) ?? projects[0])?.id ?? "",
-    activeChatId: shown && shown.id !== ASSISTANT_CHAT_ID && !shown.libraryDocId ? shown.id : "",
+    activeChatId: shown?.id ?? "",
     drafts: readDrafts(saved.drafts, (id) => id in chats || absent.has(id)),
     ...readUnsaved(saved.unsaved),
     lastChatConfig: readLastChatConfig(saved.lastChatConfig) ?? lastChatConfig,

@@ -238,3 +238,23 @@ test("blanks that the reader takes for some within words aren't read", () => {
   assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 9.94, 0.06), item("ह", 10, 6)), "सिंह")
   assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 10, 3), item("ह", 13, 6)), "सिं ह")
 })
+
+test.each([
+  // As programs draw them, with the room behind each letter; a blank that is drawn is 3 wide.
+  ["the letters of a title that are set apart", "Tax No. 20", 2, "Tax No. 20"],
+  ["columns of single digits", "5032", 4, "5 0 3 2"],
+  ["single letters between words", "as A B C do", 0, "as A B C do"],
+])("%s are read as they are meant", (_, text, room, read) => {
+  const letters: number[] = []
+  let [names, x] = ["", 0]
+  for (const letter of text) {
+    if (room > 1 && names) names += " "
+    const width = letter === " " ? 3 : 5
+    letters.push(names.length, x, x + width)
+    names += letter
+    x += width + room
+  }
+  const item = { str: names, names, letters, transform: [10, 0, 0, 10, 0, 700], width: x, height: 10, dir: "ltr" }
+  const content = { items: [{ ...item, fontName: "a", hasEOL: true }], styles: {}, lang: null }
+  assert.equal(readableText(runsOf(content)), read)
+})

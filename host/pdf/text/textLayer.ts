@@ -6,6 +6,7 @@ import { withSeenLetters } from "./letterNames.ts"
 import { turn } from "./point.ts"
 import { type DrawnRun, inReadingOrder } from "./readingOrder.ts"
 import { placeInMark, type ReplacedPlace } from "./replacementMark.ts"
+import { withWordsClosed } from "./spacedLetters.ts"
 import type { PdfTextRun } from "./textRun.ts"
 import { touchingRuns } from "./touchingRuns.ts"
 
@@ -74,17 +75,19 @@ function drawnRun(item: Item, style: TextContent["styles"][string] | undefined):
   if (style?.vertical) return downwards(item, Math.hypot(a, b))
   // Those of mirrored words lead the other way.
   const letters = a * d! > b * c ? (item.letters ?? []) : []
+  const names = item.names ?? ""
+  const size = Math.abs(item.height || d || 12)
   return {
-    str: withSeenLetters(item.str ?? "") || (item.str && " "),
+    str: withSeenLetters(withWordsClosed(item.str ?? "", { names, letters }, size)) || (item.str && " "),
     x: x ?? 0,
     y: y ?? 0,
     w: item.width || 0,
-    size: Math.abs(item.height || d || 12),
+    size,
     angle: directionOf(a, b),
     endsLine: item.hasEOL,
     font: item.fontName,
     letters,
-    names: item.names ?? "",
+    names,
     ...(style?.fontFamily === "serif" && { isSerif: true }),
     // The letters that were recognised in a scan are all equally wide, whatever the text is.
     ...(style?.fontFamily === "monospace" && !item.isUnseen && { isMonospaced: true }),
@@ -170,7 +173,7 @@ const DIVIDED = /(?<=\p{L})[-\u00ad\u2010]\s*\n\s*(?=\p{L})/gu
 const KOREAN_LINE_END = /(?<=\p{Script=Hangul})\s*\n\s*(?=\p{Script=Hangul})/gu
 /** Nobody sees it within a line, but some programs write every hyphen so. */
 const SOFT_HYPHEN = "\u00ad"
-/** The reader takes the room between the letters of a spaced heading for blanks. */
+/** People also type blanks between the letters of a heading. */
 const SPACED = /(?<!\S)\S(?: \S){2,}(?!\S)/g
 
 function readingsOf(items: readonly PdfTextRun[], raw: string, starts: readonly number[]): FoldedText[] {

@@ -65,13 +65,17 @@ export function officeToolsWith(
           all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
           insert_after: text(
-            "A new paragraph after that one. After a table row's last paragraph, one text with a tab between its cells is a new row; an empty cell goes on with a merged one above.",
+            "A new paragraph after that one. In an empty table cell it takes the place of the empty paragraph, and no number changes.",
           ),
-          insert_before: text(
-            "A new paragraph before that one; before a table row's first paragraph also a new row, likewise.",
-          ),
+          insert_before: text("A new paragraph before that one."),
           like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
-          delete: flag("Delete that paragraph. For a table row, delete each of its paragraphs, the last one first."),
+          delete: flag("Delete that paragraph."),
+          row_after: list(
+            text(),
+            'A new table row after the one that the paragraph stands in: the text of each cell. "" goes on with a merged cell above.',
+          ),
+          row_before: list(text(), "Likewise before that row."),
+          delete_row: flag("Delete the table row that the paragraph stands in."),
         }),
         "Done in order; numbers count in the document as the edits before have left it.",
       ),

@@ -161,7 +161,7 @@ test("without a working folder only what the user has put into the chat can be r
 
 /** Texts that are no paths, or lead nowhere but into the working folder. */
 const noPaths =
-  /^(append|author|background|body|bullets|color|command|content|date|description|field|find|format|glob|id|image|insert_after|insert_before|made_from|markdown|name|note|notes|op|pages|pattern|query|replace|rows|subtitle|tags|text|title|url|value|vault|with)$/
+  /^(append|author|background|body|bullets|color|command|content|date|description|field|find|format|glob|id|image|insert_after|insert_before|made_from|markdown|name|note|notes|op|pages|pattern|query|replace|row_after|row_before|rows|subtitle|tags|text|title|url|value|vault|with)$/
 
 test("every offered tool says in common/tools/access.ts what it may do and which of its arguments are paths", () => {
   const schemas = [...toolSchemas(), ...MEMORY_TOOL_SCHEMAS].map((schema) => schema.function)

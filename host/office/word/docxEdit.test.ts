@@ -53,90 +53,122 @@ const next = "<w:p/>"
 const cells = (...texts: string[]) => texts.map((text) => `<w:tc><w:p>${text}</w:p></w:tc>`).join("")
 const table = (...rows: string[]) => `<w:tbl>${rows.map((row) => `<w:tr>${row}</w:tr>`).join("")}</w:tbl>`
 
-test.each<[string, edits: DocxEditOp[], rows: string[], notes: string[]]>([
+const TEAMS = [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9"))]
+
+test.each<[string, edits: DocxEditOp[], rows: string[]]>([
   [
-    "a text with a tab between its cells is a new row after another one, like the one below a header",
-    [{ paragraph: 1, insert_after: "Legal\t3" }],
-    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(kept("Legal"), kept("3")), cells(run("IT"), run("9"))],
-    ["edits[0]: added as a new table row: Legal | 3"],
+    "is like the one below a header",
+    [{ paragraph: 0, row_after: ["Legal", "3"] }],
+    [TEAMS[0]!, cells(kept("Legal"), kept("3")), TEAMS[1]!],
   ],
   [
-    "also before one",
-    [{ paragraph: 2, insert_before: "Legal\t3" }],
-    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(kept("Legal"), kept("3")), cells(run("IT"), run("9"))],
-    ["edits[0]: added as a new table row: Legal | 3"],
+    "also before it",
+    [{ paragraph: 3, row_before: ["Legal", "3"] }],
+    [TEAMS[0]!, cells(kept("Legal"), kept("3")), TEAMS[1]!],
   ],
   [
-    "any other text is a paragraph of the cell",
-    [{ paragraph: 3, insert_after: "net" }],
-    [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), `${run("9")}</w:p><w:p>${kept("net")}`)],
+    "stands where the rows before have left its place, from the end on or from the beginning",
+    [
+      { paragraph: 2, row_after: ["Tax", "5"] },
+      { paragraph: 2, row_after: ["Legal", "3"] },
+      { paragraph: 6, row_after: ["Sales", "4"] },
+    ],
+    [...TEAMS, cells(kept("Legal"), kept("3")), cells(kept("Tax"), kept("5")), cells(kept("Sales"), kept("4"))],
+  ],
+  ["goes like others", [{ paragraph: 3, delete_row: true }], [TEAMS[0]!]],
+  [
+    "is no paragraph with a tab, nor one after another",
+    [
+      { paragraph: 3, insert_after: "net\ta" },
+      { paragraph: 3, insert_after: "or" },
+    ],
+    [
+      TEAMS[0]!,
+      cells(
+        run("IT"),
+        `${run("9")}</w:p><w:p>${kept("or")}</w:p><w:p>${kept("net").replace("</w:r>", "<w:tab/>")}${kept("a").slice(5)}`,
+      ),
+    ],
+  ],
+])("a new table row %s", (_, edits, rows) => {
+  const { document, notes } = editDocx(wordFile(`${table(...TEAMS)}${next}`), edits)
+  assert.equal(bodyOf(document), `${table(...rows)}${next}`)
+  assert.deepEqual(notes, [])
+})
+
+test.each<[string, edits: DocxEditOp[], rows: string[] | string]>([
+  [
+    "a team of its own below a merged one",
+    [{ paragraph: 7, row_after: ["Law", "Eve"] }],
+    ["IT Ann", "^ Bob", "Law Eve"],
+  ],
+  ["one more member of the team", [{ paragraph: 7, row_after: ["", "Eve"] }], ["IT Ann", "^ Bob", "^ Eve"]],
+  ["one in its middle", [{ paragraph: 5, row_after: ["IT", "Eve"] }], ["IT Ann", "^ Eve", "^ Bob"]],
+  ["a team above it", [{ paragraph: 4, row_before: ["Law", "Eve"] }], ["Law Eve", "IT Ann", "^ Bob"]],
+  [
+    "another team in its middle",
+    [{ paragraph: 5, row_after: ["Law", "Eve"] }],
+    '"Law" would divide the merged cell "IT"',
+  ],
+  ["the team without its first member", [{ paragraph: 5, delete_row: true }], ["IT Bob"]],
+  ["without its last one", [{ paragraph: 7, delete_row: true }], ["IT Ann"]],
+  [
+    "without both",
+    [
+      { paragraph: 5, delete_row: true },
+      { paragraph: 5, delete_row: true },
+    ],
     [],
   ],
   [
-    "several of them are read as they are given, and the answer says how a row is made",
-    [
-      { paragraph: 3, find: "9", replace: "7" },
-      { paragraph: 3, insert_after: "net" },
-      { paragraph: 3, insert_after: "a year" },
-      { paragraph: 3, insert_after: "in all" },
-    ],
-    [
-      cells(run("Team", BOLD), run("Cost", BOLD)),
-      cells(run("IT"), ["7", "net", "a year", "in all"].map((text) => kept(text)).join("</w:p><w:p>")),
-    ],
-    [
-      "several texts stand as paragraphs in one cell of a table row. For a new row, insert one text with a tab between its cells",
-    ],
+    "a cell that nobody sees",
+    [{ paragraph: 6, insert_after: "Law" }],
+    "paragraph 6 stands in a table cell that the merged",
   ],
-])("%s", (_, edits, rows, told) => {
-  const before = table(cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9")))
-  const { document, notes, applied } = editDocx(wordFile(`${before}${next}`), edits)
-  assert.equal(bodyOf(document), `${table(...rows)}${next}`)
-  assert.deepEqual(notes, told)
-  assert.lengthOf(applied, edits.length)
-})
-
-test.each<[string, edit: DocxEditOp, rows: string[]]>([
-  ["a team of its own below a merged one", { paragraph: 7, insert_after: "Law\tEve" }, ["IT Ann", "^ Bob", "Law Eve"]],
-  ["one more member of the team", { paragraph: 7, insert_after: "\tEve" }, ["IT Ann", "^ Bob", "^ Eve"]],
-  ["one in its middle", { paragraph: 5, insert_after: "IT\tEve" }, ["IT Ann", "^ Eve", "^ Bob"]],
-  ["a team above it", { paragraph: 4, insert_before: "Law\tEve" }, ["Law Eve", "IT Ann", "^ Bob"]],
-])("in a table with merged cells a new row shows all of its texts: %s", (_, edit, rows) => {
+  ["too few cells", [{ paragraph: 6, row_after: ["Law"] }], "`row_after` has 1 texts, and the row has 2 cells"],
+  ["no table", [{ paragraph: 8, delete_row: true }], "paragraph 8 stands in no table"],
+])("in a table with merged cells all texts are seen: %s", (_, edits, rows) => {
   const row = (merge: string, team: string, name: string) =>
     `<w:tr><w:tc><w:tcPr><w:tcW w:w="9"/>${merge}</w:tcPr><w:p>${team}</w:p></w:tc>${cells(run(name))}</w:tr>`
-  const start = '<w:vMerge w:val="restart"/>'
-  const team = [row(start, run("IT", BOLD), "Ann"), row("<w:vMerge/>", "", "Bob")]
-  const document = wordFile(
-    `<w:tbl>${row("", run("Team"), "Name")}${row("", run("HR"), "Kim")}${team.join("")}</w:tbl>`,
-  )
-  const shown = (edits: DocxEditOp[]) =>
-    bodyOf(editDocx(document, edits).document)
-      .replaceAll("<w:vMerge/></w:tcPr>", "</w:tcPr>^")
-      .split("</w:tr>")
-      .map((one) => one.replaceAll("</w:p></w:tc><w:tc>", " ").replace(/<[^>]*>/g, ""))
-  assert.deepEqual(shown([edit]), ["Team Name", "HR Kim", ...rows, ""])
-  const unseen = { paragraph: 6, insert_after: "Law" }
-  expect(() => editDocx(document, [unseen])).toThrow("edits[0]: paragraph 6 stands in a table cell that the merged one")
-  const divided = { paragraph: 5, insert_after: "Law\tEve" }
-  expect(() => editDocx(document, [divided])).toThrow('edits[0]: "Law" would divide the merged cell "IT"')
-  const [first, second] = [
-    [4, 5],
-    [6, 7],
-  ].map((row) => row.map((paragraph) => ({ paragraph, delete: true })))
-  // Its other rows would get into the team above.
-  assert.deepEqual(shown([...first!, { paragraph: 7, insert_after: "\tEve" }]), [
-    "Team Name",
-    "HR Kim",
-    "IT Bob",
-    "^ Eve",
-    "",
-  ])
-  // A change of the merged cell moves on with it, also after another deletion.
-  const renamed = [{ paragraph: 3, delete: true }, { paragraph: 4, find: "IT", replace: "Tech" }, ...first!]
-  assert.include(shown(renamed), "Tech Bob")
-  expect(() => editDocx(document, first!, { trackChanges: true })).toThrow("a merged cell begins in a table row")
-  assert.include(bodyOf(editDocx(document, second!).document), "Ann")
-  assert.notInclude(bodyOf(editDocx(document, [...first!, ...second!]).document), "Ann")
+  const team = [row('<w:vMerge w:val="restart"/>', run("IT", BOLD), "Ann"), row("<w:vMerge/>", "", "Bob")]
+  const teams = row("", run("Team"), "Name") + row("", run("HR"), "Kim") + team.join("")
+  const document = wordFile(`<w:tbl>${teams}</w:tbl>${next}`)
+  if (typeof rows === "string") {
+    expect(() => editDocx(document, edits)).toThrow(`edits[0]: ${rows}`)
+    return
+  }
+  const first = { paragraph: 5, delete_row: true }
+  expect(() => editDocx(document, [first], { trackChanges: true })).toThrow("a merged cell begins in that row")
+  const shown = bodyOf(editDocx(document, edits).document)
+    .replaceAll("<w:vMerge/></w:tcPr>", "</w:tcPr>^")
+    .split("</w:tr>")
+    .map((one) => one.replaceAll("</w:p></w:tc><w:tc>", " ").replace(/<[^>]*>/g, ""))
+  assert.deepEqual(shown, ["Team Name", "HR Kim", ...rows, ""])
+})
+
+test("a table goes with its last row, and a tracked row goes when the change is accepted", () => {
+  const document = wordFile(`${table(...TEAMS)}${next}`)
+  const edits = [2, 0].map((paragraph) => ({ paragraph, delete_row: true }))
+  assert.equal(bodyOf(editDocx(document, edits).document), next)
+  const tracked = bodyOf(editDocx(document, [...edits, ...edits], { ...options, trackChanges: true }).document)
+  const marks = tracked.match(/<w:tr><w:trPr><w:del [^>]*\/><\/w:trPr><w:tc><w:p><w:pPr><w:rPr><w:del /g)
+  assert.lengthOf(marks ?? [], 2)
+  assert.lengthOf(tracked.match(/<w:delText/g) ?? [], 4)
+})
+
+test.each([false, true])("the empty cell beside a label is filled, as a tracked change: %s", (trackChanges) => {
+  const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), run(""))))
+  const edits = [
+    { paragraph: 1, insert_after: "Anna" },
+    { paragraph: 3, insert_after: "Ring 5" },
+    { paragraph: 3, insert_after: "1010 Wien" },
+  ]
+  const { document: filled, notes } = editDocx(document, edits, { trackChanges })
+  const lines = bodyOf(filled)
+    .replaceAll("</w:p>", "|")
+    .replace(/<[^>]*>/g, "")
+  assert.equal(lines, "Name|Anna|Address|Ring 5|1010 Wien|")
+  assert.deepEqual(notes, [])
 })
 
 test("a new row takes over nothing of what others have changed in the one beside it", () => {
@@ -147,50 +179,17 @@ test("a new row takes over nothing of what others have changed in the one beside
   const row = (text: string) => `<w:tr>${height}<w:tc>${looks}<w:p>${run(text)}</w:p></w:tc>${cells(run("x"))}</w:tr>`
   const rows = row("Team") + row("IT")
   const document = wordFile(`<w:tbl>${rows}</w:tbl>`)
-  const edits = [{ paragraph: 3, insert_after: "Legal\t3" }]
+  const edits = [{ paragraph: 3, row_after: ["Legal", "3"] }]
   const { document: edited } = editDocx(document, edits, { ...options, trackChanges: true })
   const mark = `<w:trPr><w:trHeight w:val="9"/><w:ins w:id="1005" ${who}/></w:trPr>`
   const added = bodyOf(edited).slice(`<w:tbl>${rows}`.length)
   assert.match(added, new RegExp(`^<w:tr>${mark}<w:tc><w:tcPr><w:tcW w:w="9"/></w:tcPr><w:p>`))
 })
 
-test("two rows can be added at once, and look like the one above them and not like the total", () => {
+test("new rows look like the one above them and not like the total", () => {
   const total = cells(run("Sum", BOLD), run("9", BOLD))
-  const rows = [cells(run("Team", BOLD), run("Cost", BOLD)), cells(run("IT"), run("9"))]
-  const edits = ["Legal\t3", "Sales\t4"].map((text) => ({ paragraph: 3, insert_after: text }))
-  const added = [cells(kept("Legal"), kept("3")), cells(kept("Sales"), kept("4"))]
-  const { document } = editDocx(wordFile(table(...rows, total)), edits)
-  assert.equal(bodyOf(document), table(...rows, ...added, total))
-})
-
-test("the empty cell beside a label is filled", () => {
-  const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), run(""))))
-  const { document: filled, notes } = editDocx(document, [
-    { paragraph: 3, insert_after: "Ring 5" },
-    { paragraph: 3, insert_after: "1010 Wien" },
-    { paragraph: 1, insert_after: "Anna" },
-  ])
-  const lines = (...texts: string[]) => texts.map((text) => kept(text)).join("</w:p><w:p>")
-  const rows = [cells(run("Name"), lines("Anna")), cells(run("Address"), lines("Ring 5", "1010 Wien"))]
-  assert.equal(bodyOf(filled), table(...rows))
-  assert.deepEqual(notes, [
-    "several texts stand as paragraphs in one cell of a table row. For a new row, insert one text with a tab between its cells",
-    "the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are",
-  ])
-})
-
-test("a table row goes when all of its paragraphs are deleted, and their numbers hold until then", () => {
-  const rows = [cells(run("a"), run("b")), cells(run("c"), run("d")), cells(run("e"), run("f"))]
-  const document = wordFile(`${table(...rows)}${next}`)
-  const remove = (...paragraphs: number[]) => paragraphs.map((paragraph) => ({ paragraph, delete: true }))
-  assert.deepEqual(bodyOf(editDocx(document, remove(2, 3)).document), `${table(rows[0]!, rows[2]!)}${next}`)
-  assert.equal(bodyOf(editDocx(document, remove(0, 1, 2, 3, 4, 5)).document), next)
-  const { notes, document: left } = editDocx(document, remove(2))
-  assert.deepEqual(notes, ["edits[0]: paragraph 2 is now empty; it stays, since nothing else stands in its place"])
-  assert.equal(bodyOf(left), `${table(rows[0]!, cells("", run("d")), rows[2]!)}${next}`)
-  const tracked = bodyOf(editDocx(document, remove(2, 3), { trackChanges: true }).document)
-  assert.match(tracked, /<w:tr><w:trPr><w:del [^>]*\/><\/w:trPr><w:tc><w:p><w:pPr>/)
-  assert.notInclude(tracked, "pmr-gone")
+  const { document } = editDocx(wordFile(table(...TEAMS, total)), [{ paragraph: 3, row_after: ["Legal", "3"] }])
+  assert.equal(bodyOf(document), table(...TEAMS, cells(kept("Legal"), kept("3")), total))
 })
 
 test("words that lose their own look are named", () => {

@@ -1,21 +1,19 @@
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { planDeletedRow } from "./deletedRow.ts"
 import {
   areBeside,
-  beginsRow,
   changed,
   type Draft,
   draftOf,
   draftText,
-  endsRow,
   isLast,
   isRequired,
   type Place,
   placesOf,
 } from "./draft.ts"
-import { FILLED, GONE, withMergeNumbers, withoutEmptiedRows, withoutFilled } from "./emptiedRows.ts"
-import { type Model, modelOf, modelOfStyle, planInsertion } from "./newParagraph.ts"
-import { type Insertion, planRow } from "./newRow.ts"
+import { type Model, modelOf, modelOfStyle, planFilling, planInsertion } from "./newParagraph.ts"
+import { planRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
 import { openPackage, PackageTexts } from "./package.ts"
 import { type Paragraph, parsePart, SECTION_END } from "./paragraphs.ts"
@@ -26,7 +24,7 @@ import { styleBelow } from "./styles.ts"
 import { planUnitEdits, textIn } from "./unitEdits.ts"
 import { findRanges, type TextRange } from "./wording.ts"
 
-/** Replaces wording, or inserts or deletes a paragraph. */
+/** Replaces wording, or inserts or deletes a paragraph or a table row. */
 export interface DocxEditOp {
   readonly find?: string | undefined
   readonly replace?: string | undefined
@@ -37,6 +35,11 @@ export interface DocxEditOp {
   /** The paragraph that a new one looks like. */
   readonly like?: number | undefined
   readonly delete?: boolean | undefined
+  /** The texts of the cells of a new table row, beside the one that the paragraph stands in. */
+  readonly row_after?: readonly string[] | undefined
+  readonly row_before?: readonly string[] | undefined
+  /** The table row that the paragraph stands in goes. */
+  readonly delete_row?: boolean | undefined
 }
 
 export interface DocxEditOptions {
@@ -54,7 +57,14 @@ export interface DocxEditResult {
 }
 
 interface AppliedEdit {
-  readonly op: "replace" | "insert_after" | "insert_before" | "delete_paragraph"
+  readonly op:
+    | "replace"
+    | "insert_after"
+    | "insert_before"
+    | "delete_paragraph"
+    | "row_after"
+    | "row_before"
+    | "delete_row"
   readonly paragraph?: number
   readonly replacements?: number
   readonly tracked: boolean
@@ -73,50 +83,34 @@ export function editDocx(
     throw new Error("`edits` must be a non-empty array of edit operations.")
   const pack = openPackage(document)
   const texts = new PackageTexts(pack)
-  const source = withMergeNumbers(pack.xml)
-  const part = parsePart(source)
+  const part = parsePart(pack.xml)
   const revision = revisionFor(part, {
     tracked: options.trackChanges ?? isTracking(texts),
     author: (options.author || "Pelmora").slice(0, MAX_AUTHOR),
     date: (options.date ?? new Date()).toISOString().replace(/\.\d+Z$/, "Z"),
   })
-  let draft = draftOf(source, part)
-  /** The document before each deletion that follows another change. */
-  const formers: string[] = []
+  let draft = draftOf(pack.xml, part)
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
-  const emptied = new Set<string>()
-  const left = edits.map((one) => one ?? {})
-  for (let edit = left.shift(), isDeleting = false; edit; edit = left.shift()) {
-    if (edit.delete === true && !isDeleting) formers.push(withoutFilled(draftText(draft)))
-    isDeleting = edit.delete === true
-    const label = `edits[${applied.length}]`
+  for (const [index, edit] of edits.entries()) {
+    const label = `edits[${index}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
-    const noteEmptied = (text: string) => emptied.add(`${label}: ${text}`)
-    const editing = { label, revision, texts, note, noteEmptied }
-    const edited = insertRow(draft, edit, editing) ?? applyEdit(draft, edit, editing)
-    if (keepReadingOrder(draft, edited.draft, edit, left)) notes.add(SEVERAL_TEXTS)
-    draft = edited.draft
-    applied.push(edited.applied)
+    try {
+      const edited = applyEdit(draft, edit ?? {}, { revision, texts, note })
+      draft = edited.draft
+      applied.push(edited.applied)
+    } catch (error) {
+      throw new Error(`${label}: ${messageOf(error)}`)
+    }
   }
-  const edited = draftText(draft)
-  const filled = withoutFilled(edited)
-  if (filled !== edited)
-    notes.add("the empty paragraphs of filled cells are gone; call read_docx for the numbers as they now are")
-  const { xml, isClean, hasMoved } = withoutEmptiedRows(filled, formers, revision)
-  if (hasMoved) notes.add("a merged cell began in a deleted table row; it now begins in the next one, with its text")
-  texts.write(pack.main, xml)
-  return { applied, notes: [...notes, ...(isClean ? [] : emptied)], document: texts.pack() }
+  texts.write(pack.main, draftText(draft))
+  return { applied, notes: [...notes], document: texts.pack() }
 }
 
 interface Editing {
-  /** Names the edit in what is told of it. */
-  readonly label: string
   readonly revision: Revision
   readonly texts: PackageTexts
   readonly note: (text: string) => void
-  /** For what is only true when the row of the paragraph doesn't go too. */
-  readonly noteEmptied: (text: string) => void
 }
 
 interface Edited {
@@ -124,90 +118,54 @@ interface Edited {
   readonly applied: AppliedEdit
 }
 
-/** Says which edit a failure is about. */
-function told<T>(label: string, plan: () => T): T {
-  try {
-    return plan()
-  } catch (error) {
-    throw new Error(`${label}: ${messageOf(error)}`)
-  }
-}
-
-const insertionOf = (edit: DocxEditOp): Insertion | undefined =>
-  edit.delete === true
-    ? undefined
-    : (["insert_after", "insert_before"] as const).find((name) => typeof edit[name] === "string")
-
-/** Whether the place is the last one of a table row, or the first. */
-const isBesideRow = (draft: Draft, place: Place, op: Insertion): boolean =>
-  (op === "insert_after" ? endsRow : beginsRow)(draft, place)
-
-/** Adds a table row when that is what an edit means: a text with a tab between its cells, beside a row. */
-function insertRow(draft: Draft, edit: DocxEditOp, { label, revision, note }: Editing): Edited | undefined {
-  const op = insertionOf(edit)
-  const texts = op ? edit[op]!.split("\t") : []
-  const place = placesOf(draft)[Number(edit.paragraph ?? Number.NaN)]
-  if (!op || texts.length < 2 || !place || !isBesideRow(draft, place, op)) return undefined
+/** Adds or deletes a table row, when an edit says so. */
+function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, { revision }: Editing): Edited | undefined {
+  const op = edit.delete_row === true ? "delete_row" : ROW_INSERTIONS.find((name) => edit[name]?.length)
+  if (!op) return undefined
+  const { index } = choose(places, edit.paragraph, "a table row")
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
-  const row = told(label, () => planRow(xml, paragraphs, paragraphs[place.index]!, op, texts, revision))
-  if (!row) return undefined
-  note(`added as a new table row: ${row.seen.join(" | ")}`)
-  const after = applySplices(xml, [row.splice])
+  const splices =
+    op === "delete_row"
+      ? planDeletedRow(xml, paragraphs, paragraphs[index]!, revision)
+      : planRow(xml, paragraphs, paragraphs[index]!, op, edit[op]!, revision)
+  const after = applySplices(xml, splices)
   return {
     draft: draftOf(after, parsePart(after)),
-    applied: { op, paragraph: place.index, tracked: revision.tracked },
+    applied: { op, paragraph: index, tracked: revision.tracked },
   }
 }
-
-const SEVERAL_TEXTS =
-  "several texts stand as paragraphs in one cell of a table row. For a new row, insert one text with a tab between its cells"
-
-/**
- * In a table, texts beside the same paragraph are meant to be read as they are given, so each one stands behind the one
- * before. Answers whether the next one goes into the same cell at the edge of a row.
- */
-function keepReadingOrder(before: Draft, after: Draft, edit: DocxEditOp, left: DocxEditOp[]): boolean {
-  const op = insertionOf(edit)
-  const places = op ? placesOf(before) : []
-  const place = places[Number(edit.paragraph)]
-  if (!op || !place?.paragraph.cell) return false
-  const added = placesOf(after).length - places.length
-  for (const [index, next] of left.entries()) {
-    if (next.paragraph !== edit.paragraph || insertionOf(next) !== op) break
-    left[index] = { ...next, paragraph: place.index + added }
-  }
-  const [next] = left
-  return (
-    added === 1 && next?.paragraph === place.index + 1 && insertionOf(next) === op && isBesideRow(before, place, op)
-  )
-}
+const ROW_INSERTIONS = ["row_after", "row_before"] as const
+const INSERTIONS = ["insert_after", "insert_before"] as const
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
 
 function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
-  const { label, revision, texts } = editing
+  const { revision, texts } = editing
   const places = placesOf(draft)
+  const withRow = editRow(draft, places, edit, editing)
+  if (withRow) return withRow
   if (edit.delete === true)
-    return deleteParagraph(draft, places, choose(places, edit.paragraph, label, "a paragraph delete"), editing)
-  const op = insertionOf(edit)
+    return deleteParagraph(draft, places, choose(places, edit.paragraph, "a paragraph delete"), editing)
+  const op = INSERTIONS.find((name) => typeof edit[name] === "string")
   if (!op) return replaceWording(draft, places, edit, editing)
 
-  const place = choose(places, edit.paragraph, label, "a paragraph insert")
+  const place = choose(places, edit.paragraph, "a paragraph insert")
   if (place.paragraph.isCovered)
     throw new Error(
-      `${label}: paragraph ${place.index} stands in a table cell that the merged one above covers, so nobody would see the text. Insert it in that one; for a new row, insert one text with a tab between its cells.`,
+      `paragraph ${place.index} stands in a table cell that the merged one above covers, so nobody would see the text. Insert it in that one, or add a row with \`row_after\`.`,
     )
-  const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, label, "`like`")
-  const model =
-    given || op === "insert_before" ? modelAt(draft, given ?? place) : modelBelow(draft, places, place, texts)
+  const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, "`like`")
+  const isFilled = isEmpty(place.paragraph) && isRequired(draft, place)
+  const isBelow = !given && !isFilled && op === "insert_after"
+  const model = isBelow ? modelBelow(draft, places, place, texts) : modelAt(draft, given ?? place)
   const isAtEnd = isLast(draft, place)
-  const isFilled = op === "insert_after" && !revision.tracked && isEmpty(place.paragraph) && isRequired(draft, place)
   return {
-    draft: changed(draft, place, (xml, one, units) => [
-      ...(isFilled ? insertion(one.start + "<w:p".length, FILLED) : []),
-      ...planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
-    ]),
+    draft: changed(draft, place, (xml, one, units) =>
+      isFilled
+        ? planFilling(xml, one, edit[op]!, model, revision)
+        : planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
+    ),
     applied: { op, paragraph: place.index, tracked: revision.tracked },
   }
 }
@@ -238,12 +196,7 @@ function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts:
  * The end of a section stays with its paragraph. The start or end of a field that goes on in other paragraphs, as a table
  * of contents does, moves to the one beside it, so that the field is whole until its last paragraph goes.
  */
-function deleteParagraph(
-  draft: Draft,
-  places: readonly Place[],
-  place: Place,
-  { revision, note, noteEmptied }: Editing,
-): Edited {
+function deleteParagraph(draft: Draft, places: readonly Place[], place: Place, { revision, note }: Editing): Edited {
   const { selfClosed, holds, fieldStarts, fieldEnds } = place.paragraph
   const tracked = revision.tracked && !selfClosed
   const [before, after] = [places[place.index - 1], places[place.index + 1]]
@@ -255,15 +208,9 @@ function deleteParagraph(
     (holds.has(SECTION_END) && "it ends a section") ||
     (keepsField && "a field, such as a table of contents, begins or ends there") ||
     (isAlone && "nothing else stands in its place")
-  if (reason) {
-    const tell = isAlone ? noteEmptied : note
-    tell(`paragraph ${place.index} is now empty; it stays, since ${reason}`)
-  }
+  if (reason) note(`paragraph ${place.index} is now empty; it stays, since ${reason}`)
   if (tracked) {
-    const edited = changed(draft, place, (xml, paragraph) => [
-      ...insertion(paragraph.start + "<w:p".length, GONE),
-      ...planTrackedParagraphDelete(xml, paragraph, revision),
-    ])
+    const edited = changed(draft, place, (xml, paragraph) => planTrackedParagraphDelete(xml, paragraph, revision))
     return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
   }
 
@@ -276,7 +223,7 @@ function deleteParagraph(
     edited = changed(edited, after!, (_, { pPr, innerStart }) => insertion(pPr?.end ?? innerStart, starts))
   edited = changed(edited, place, (xml, { start, end, pPr }) => {
     const properties = pPr ? xml.slice(pPr.start, pPr.end) : ""
-    return [{ start, end, text: reason ? `<w:p${isAlone ? GONE : ""}>${properties}${ends}${starts}</w:p>` : "" }]
+    return [{ start, end, text: reason ? `<w:p>${properties}${ends}${starts}</w:p>` : "" }]
   })
   if (ends && !reason) edited = changed(edited, before!, (_, { end }) => insertion(end - "</w:p>".length, ends))
   return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
@@ -284,42 +231,42 @@ function deleteParagraph(
 
 const insertion = (at: number, text: string): Splice[] => [{ start: at, end: at, text }]
 
-function choose(places: readonly Place[], given: number | undefined, label: string, why: string): Place {
+function choose(places: readonly Place[], given: number | undefined, why: string): Place {
   const found = given === undefined || given === null ? undefined : places[Number(given)]
   if (found) return found
   throw new Error(
-    `${label}: ${why} needs a valid \`paragraph\` index (0-${places.length - 1}); got ${JSON.stringify(given) ?? "nothing"}. Call read_docx to see the indices.`,
+    `${why} needs a valid \`paragraph\` index (0-${places.length - 1}); got ${JSON.stringify(given) ?? "nothing"}. Call read_docx to see the indices.`,
   )
 }
 
 function replaceWording(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited {
-  const { label, revision, texts, note } = editing
+  const { revision, texts, note } = editing
   const { find, replace } = edit
   if (!find)
     throw new Error(
-      `${label}: an edit needs \`find\` (with \`replace\`), or \`insert_after\`/\`insert_before\`, or \`delete: true\`.`,
+      `an edit needs \`find\` (with \`replace\`), or \`insert_after\`/\`insert_before\`, or \`delete: true\`.`,
     )
   if (replace === undefined || replace === null)
-    throw new Error(`${label}: \`replace\` is required alongside \`find\` (use "" to delete the text).`)
+    throw new Error(`\`replace\` is required alongside \`find\` (use "" to delete the text).`)
 
   const isScoped = edit.paragraph !== undefined && edit.paragraph !== null
   const all = edit.all === true
-  const matches = matchesIn(isScoped ? [choose(places, edit.paragraph, label, "a scoped replace")] : places, find)
+  const matches = matchesIn(isScoped ? [choose(places, edit.paragraph, "a scoped replace")] : places, find)
   // A name also stands in the letterhead, and some words only there.
   const others = isScoped || (matches.length > 0 && !all) ? [] : matchesBeside(texts, find)
   const beside = others.reduce((count, other) => count + other.matches.length, 0)
   if (matches.length + beside === 0)
     throw new Error(
-      `${label}: \`find\` text not found${isScoped ? ` in paragraph ${edit.paragraph}` : ""}. Text is matched per paragraph — run read_docx and copy the wording from the paragraph you mean (whitespace differences are tolerated, but the words must match).`,
+      `\`find\` text not found${isScoped ? ` in paragraph ${edit.paragraph}` : ""}. Text is matched per paragraph — run read_docx and copy the wording from the paragraph you mean (whitespace differences are tolerated, but the words must match).`,
     )
   if (beside > 1 && !all)
     throw new Error(
-      `${label}: \`find\` matches ${beside} places in headers, footers or notes. Extend \`find\` with surrounding words to make it unique, or pass \`all: true\` to change every occurrence.`,
+      `\`find\` matches ${beside} places in headers, footers or notes. Extend \`find\` with surrounding words to make it unique, or pass \`all: true\` to change every occurrence.`,
     )
   if (matches.length > 1 && !all) {
     const shown = matches.slice(0, 6).map(({ place }) => place.index)
     throw new Error(
-      `${label}: \`find\` matches ${matches.length} places (paragraphs ${shown.join(", ")}${matches.length > 6 ? ", …" : ""}). Add \`paragraph\` to target one, or pass \`all: true\` to change every occurrence. Extend \`find\` with surrounding words only when it stands twice in that paragraph.`,
+      `\`find\` matches ${matches.length} places (paragraphs ${shown.join(", ")}${matches.length > 6 ? ", …" : ""}). Add \`paragraph\` to target one, or pass \`all: true\` to change every occurrence. Extend \`find\` with surrounding words only when it stands twice in that paragraph.`,
     )
   }
 
@@ -362,19 +309,17 @@ function replaceMatches(
   matches: readonly Match[],
   replace: string,
   part: string,
-  { label, revision, texts, note }: Editing,
+  { revision, texts, note }: Editing,
 ): Draft {
   const around = { texts, part, tracked: revision.tracked, isDeletion: !replace.trim(), note }
   let edited = draft
   // From the last to the first, so that the places before a replacement hold and no new text is searched.
   for (const { place, range } of matches.toReversed()) {
     let former: readonly string[] = []
-    edited = told(label, () =>
-      changed(edited, place, (xml, paragraph, units) => {
-        former = units.map((unit) => textIn(paragraph, unit))
-        return planReplace(xml, paragraph, units, range, replace, revision, note)
-      }),
-    )
+    edited = changed(edited, place, (xml, paragraph, units) => {
+      former = units.map((unit) => textIn(paragraph, unit))
+      return planReplace(xml, paragraph, units, range, replace, revision, note)
+    })
     if (former.length > 0)
       edited = changed(edited, place, (xml, paragraph, units) => planUnitEdits(xml, paragraph, units, former, around))
   }

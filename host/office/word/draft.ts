@@ -92,8 +92,6 @@ const MARKERS = "(?:\\s|<w:(?:bookmark|comment|move|perm|proof)[^>]*>)*"
 const ONLY_MARKERS = new RegExp(`^${MARKERS}$`)
 const CELL_END = new RegExp(`^${MARKERS}</w:(?:tc|txbxContent|sdtContent)>`)
 const TEXT_END = new RegExp(`^${MARKERS}(?:</w:(?:tc|txbxContent|body)>|<w:sectPr[\\s>])`)
-const ROW_END = new RegExp(`^${MARKERS}</w:tc>${MARKERS}</w:tr>`)
-const ROW_START = /<w:tr[\s>](?:(?!<w:(?:tr|tc|p)[\s>/]).)*<w:tc[\s>](?:(?!<w:(?:tr|tc|p)[\s>/]).)*$/s
 const PARAGRAPH_BEFORE = new RegExp(`(?:</w:p>|<w:p(?:\\s[^>]*)?/>)${MARKERS}$`)
 
 /** Whether the paragraph is the one that a table cell or text box must end with. Word calls a file without it damaged. */
@@ -102,12 +100,6 @@ export const isRequired = (draft: Draft, place: Place): boolean =>
 
 /** Whether nothing follows the paragraph in its cell, its text box or the document. */
 export const isLast = (draft: Draft, place: Place): boolean => TEXT_END.test(textAfter(draft, place))
-
-/** Whether the paragraph is the last one of a table row. */
-export const endsRow = (draft: Draft, place: Place): boolean => ROW_END.test(textAfter(draft, place))
-
-/** Whether the paragraph is the first one of a table row. */
-export const beginsRow = (draft: Draft, place: Place): boolean => ROW_START.test(textBefore(draft, place))
 
 /** Whether one paragraph follows the other at once, and both have room for more. */
 export function areBeside(draft: Draft, first: Place | undefined, second: Place | undefined): boolean {

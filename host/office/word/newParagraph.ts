@@ -56,6 +56,19 @@ export function planInsertion(
   ]
 }
 
+/** A text in an empty paragraph. */
+export function planFilling(
+  xml: string,
+  { start, end, innerStart, pPr, selfClosed }: Paragraph,
+  text: string,
+  model: Model,
+  revision: Revision,
+): Splice[] {
+  const rest = selfClosed ? "</w:p>" : xml.slice(pPr?.end ?? innerStart, end)
+  const filled = buildParagraph(model, text, revision, false).replace(/<\/w:p>$/, () => rest)
+  return [{ start, end, text: filled }]
+}
+
 // A control, as for a title, holds nothing but its own paragraph.
 const endOf = ({ end }: Paragraph, units: readonly Unit[]): number =>
   units.reduceRight((at, unit) => (unit.kind === "control" && unit.innerEnd === at ? unit.end : at), end)

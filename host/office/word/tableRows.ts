@@ -1,4 +1,5 @@
 import { withoutElements } from "./elements.ts"
+import type { Paragraph } from "./paragraphs.ts"
 import { findCloseIdx, scanTags } from "./tags.ts"
 import { type Extent, extentOf } from "./units.ts"
 
@@ -29,7 +30,13 @@ export function tableRows(xml: string) {
     const cell = row && cellsOf(xml, row).find((one) => one.column === column)
     return cell?.isCovered ? (seenAt(above(row!), column) ?? cell) : cell
   }
-  return { rows: byStart, above, below, seenAt }
+  /** The row that a paragraph stands in. */
+  const around = ({ index, start, end }: Paragraph): Extent => {
+    const row = byStart.findLast((one) => one.start < start && end < one.end)
+    if (!row) throw new Error(`paragraph ${index} stands in no table`)
+    return row
+  }
+  return { around, above, below, seenAt }
 }
 
 /** In the order of their ends, so that those within others come first. */

@@ -1,5 +1,6 @@
 const CODE = /^(`{3,}|~{3,}).*?^\1|`[^`\n]+`/gms
-const FORMULA = /\$\$[^$]+\$\$|\$[^$\s][^$\n]*[\\^][^$\n]*(?<![\s\\])\$(?!\d)|\\([([]).*?\\[a-z]{2,}.*?\\[)\]]/is
+const FORMULA =
+  /\$\$(?=\s*[\w\\({[])[^$]+\$\$(?!\$)|\$[^$\s][^$\n]*[\\^][^$\n]*(?<![\s\\])\$(?!\d)|\\([([]).*?\\[a-z]{2,}.*?\\[)\]]/is
 
 /** Documents show a formula as the TeX code in which it is written. Answers what to tell whoever wrote one. */
 export function formulaWarnings(markdown: string): string[] {

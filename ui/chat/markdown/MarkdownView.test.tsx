@@ -47,6 +47,9 @@ const table = (row: string) => `| a | b |\n|---|---|\n| ${row} |`
 const texts: readonly [name: string, text: string, read: string][] = [
   ["a formula may begin with a digit", "$2^n$ and $1 \\le k$, the $n$th", "⟦2^n⟧ and ⟦1 \\le k⟧, the ⟦n⟧th"],
   ["amounts are no formulas", "$5 and **$6**, or $7 a month in US$", "$5 and $6, or $7 a month in US$"],
+  ["what a restaurant costs is no formula", "A ($$) or B ($$$) from $15 ($$)", "A ($$) or B ($$$) from $15 ($$)"],
+  ["nor is it on its line", "$$ · Thai\n\n$$–$$$ · Fish $$", "$$ · Thai$$–$$$ · Fish $$"],
+  ["a formula may stand within a line", "So $$E = mc^2$$, or:\n\n$$ a = b $$", "So ⟦E = mc^2⟧, or:⟦a = b⟧"],
   ["variables are no formulas", "PATH=$HOME/bin:$PATH", "PATH=$HOME/bin:$PATH"],
   ["escaped brackets are no formulas", "In \\[1\\] and \\[2\\]: \\[a = b\\]", "In [1] and [2]: ⟦a = b⟧"],
   ["a long formula is one", `$$\n${longFormula}\n$$`, `⟦${longFormula}⟧`],

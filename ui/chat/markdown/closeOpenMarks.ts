@@ -1,4 +1,5 @@
 import { findFences } from "../../engine/text/findFences.ts"
+import { PRICE_LINE } from "./markdownExtensions.ts"
 
 /** The first of the marks that close a fence. */
 const HALF_A_FENCE = /\n[ \t]*(?:`{1,2}|~{1,2})$/
@@ -10,6 +11,8 @@ const TABLE_HEAD = /(?:^|\n)\|[^\n]*(?:\n[ \t]*\|?[-: |]*)?$/
 const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\((?:[^()\n]|\([^()\n]*(?:\)|$))*)?$/
 /** With what closes it, if it is closed. */
 const FORMULA = /^ {0,3}(?:\$\$[\s\S]*?(\$\$|(?![\s\S]))|\\\[[\s\S]*?(\\\]|(?![\s\S])))/gm
+/** Another one may follow: "$9 ($$)" is no formula. */
+const FIRST_DOLLAR = /(?<![^\s(])\$+$/
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
 
 /**
@@ -24,8 +27,13 @@ export function closeOpenMarks(text: string): string {
   const from = Math.max(start ? start.index + start[0].length : 0, fence?.end ?? 0)
   const isInTable = /^\|[^\n]*\n[ \t]*\|?[ \t]*:?-+[^\n]*\n/.test(text.slice(from))
   const tail = text.slice(from).replace(isInTable ? /\n[|]?[ \t]*$/ : TABLE_HEAD, "")
-  const closed = tail.replace(FORMULA, (formula, dollars, bracket) => (dollars || bracket ? formula : ""))
-  return text.slice(0, from) + withClosedMarks(closed.replace(BARE_MARKER, "").replace(OPEN_LINK, withoutAddress))
+  const closed = tail.replace(FORMULA, (formula, dollars, bracket) =>
+    dollars || bracket || PRICE_LINE.test(formula) ? formula : "",
+  )
+  return (
+    text.slice(0, from) +
+    withClosedMarks(closed.replace(FIRST_DOLLAR, "").replace(BARE_MARKER, "").replace(OPEN_LINK, withoutAddress))
+  )
 }
 
 /** A picture is shown once it is there, and its name at no time. */

@@ -8,11 +8,13 @@ export interface MathToken extends Tokens.Generic {
   readonly block: boolean
 }
 
-const BLOCK = /^ {0,3}(?:\$\$([\s\S]+?)\$\$|\\\[((?:(?!\\\])[\s\S])+)\\\])[ \t]*(?:\n+|$)/
+const BLOCK = /^ {0,3}(?:\$\$((?:(?!\$\$)[\s\S])+)\$\$|\\\[((?:(?!\\\])[\s\S])+)\\\])[ \t]*(?:\n+|$)/
+/** What begins like a formula and says how dear a restaurant is: "$$$", "$$–$$$", "$$ · Japanese", "$$ Japanese". */
+export const PRICE_LINE = /^ {0,3}\$\$(?:[ \t]*(?!-?[\p{L}\p{N}\\({[|])\S|[ \t]+[^\s\\=^$][^\\=^$\n]*\n)/u
 // Within a sentence, brackets around a mere number or word are escaped ones: "as shown in \[1\]".
-const DISPLAYED = /^(?:\$\$([^$]+?)\$\$|\\\[(?=[^\]]*(?:[=^_]|\\[a-z]))([\s\S]+?)\\\])/
-// No blank inside the dollars and no digit after them: "$5 and $6" is no formula.
-const INLINE = /^(?:\$(?![\s$])((?:\\.|[^\\$\n])+?)(?<!\s)\$(?!\d)|\\\(([\s\S]+?)\\\))/
+const DISPLAYED = /^(?:\$\$(?=-?[\p{L}\p{N}\\({[|])([^$]+?)\$\$(?!\$)|\\\[(?=[^\]]*(?:[=^_]|\\[a-z]))([\s\S]+?)\\\])/u
+// No blank inside the dollars and no digit or dollar after them: "$5 and $6" is no formula, nor is "$9 ($$)".
+const INLINE = /^(?:\$(?![\s$])((?:\\.|[^\\$\n])+?)(?<!\s)\$(?![\d$])|\\\(([\s\S]+?)\\\))/
 /** The second dollar begins the name of a variable: "$HOME/bin:$PATH". */
 const VARIABLES = /^\$[^$]*(?:[:/=,;._-]\$[\w{]|\$[A-Z_]{2})/
 /** Words, and nothing of TeX: "$5 a month in US$". */
@@ -30,15 +32,21 @@ export const markdownExtensions: TokenizerAndRendererExtension[] = [
     name: "mathBlock",
     level: "block",
     start: (text) => placeOf(/\n {0,3}(?:\$\$|\\\[)/, text),
-    tokenizer: (text) => mathToken(BLOCK.exec(text), true),
+    tokenizer: (text) => (PRICE_LINE.test(text) ? undefined : mathToken(BLOCK.exec(text), true)),
   },
   {
     name: "mathInline",
     level: "inline",
     start: (text) => placeOf(/\$|\\[([]/, text),
-    tokenizer: inlineFormula,
+    tokenizer: (text) => inlineFormula(text) ?? dollarsIn(text),
   },
 ]
+
+/** The second of two dollars opens no formula of its own. */
+function dollarsIn(text: string): Tokens.Text | undefined {
+  const raw = /^\${2,}/.exec(text)?.[0]
+  return raw ? { type: "text", raw, text: raw, escaped: false } : undefined
+}
 
 function mathToken(match: RegExpExecArray | null, block: boolean): MathToken | undefined {
   const text = (match?.[1] ?? match?.[2])?.trim()

@@ -230,7 +230,12 @@ export function officeToolsWith(
 }
 
 const cell = either(
-  [text(), number(), flag(), record({ "date*": text("Such as 2026-03-31."), format: text("Default yyyy-mm-dd.") })],
+  [
+    text(),
+    number(),
+    flag(),
+    record({ "date*": text("Such as 2026-03-31."), format: text("Default: that of its column, or yyyy-mm-dd.") }),
+  ],
   'Dates as {"date": "2026-03-31"}; "" for an empty cell.',
 )
 

@@ -4,7 +4,7 @@ import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
 import { dateSerial } from "./dateSerial.ts"
 import { formulaText, givesNumber, isFormula } from "./formula.ts"
 import { OFFICE_RELATIONSHIPS, part } from "./part.ts"
-import { shownLength } from "./shownLength.ts"
+import { isDateFormat, shownLength, widthOfText } from "./shownLength.ts"
 import { BODY_STYLE, DATE_ONLY_FMT, HEADER_STYLE } from "./styles.ts"
 
 export interface SheetSpec {
@@ -34,6 +34,17 @@ export interface DateCell {
 export function dateCellOf(value: unknown): DateCell | undefined {
   if (!isRecord(value) || value.date === undefined || value.date === null) return undefined
   return { date: value.date, format: String(value.format || DATE_ONLY_FMT) }
+}
+
+/** Dates without a format of their own look as their column says. */
+export function withColumnDates(sheet: SheetSpec): SheetSpec {
+  const formats = (sheet.columns ?? []).map((column) => column?.format ?? "")
+  const follow = (value: unknown, column: number) => {
+    const format = formats[column] ?? ""
+    const isPlain = isRecord(value) && !value.format && dateCellOf(value) !== undefined
+    return isPlain && isDateFormat(format) ? { ...value, format } : value
+  }
+  return { ...sheet, rows: rowsOf(sheet).map((row) => row.map(follow)) }
 }
 
 /** The letters of a column, counted from 0. */
@@ -120,7 +131,7 @@ function widthOf(value: unknown, format: string | undefined): number {
   const date = dateCellOf(value)
   const number = date ? dateSerial(date.date) : value
   const shownAs = date?.format ?? format
-  return typeof number === "number" && shownAs ? shownLength(number, shownAs) : cellText(value).length
+  return typeof number === "number" && shownAs ? shownLength(number, shownAs) : widthOfText(cellText(value))
 }
 
 /** Wide enough for the longest text, within bounds, so that no label is cut. */

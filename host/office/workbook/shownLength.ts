@@ -1,3 +1,9 @@
+// Korean, Chinese and Japanese letters are as wide as two others.
+const WIDE = /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff01-\uff60\uffe0-\uffe6]/g
+
+/** Of a text in a cell, in letters of a usual width. */
+export const widthOfText = (text: string): number => text.replace(WIDE, "aa").length
+
 /** As long as the names of most days and months. */
 const NAME_LENGTH = 10
 
@@ -9,15 +15,19 @@ export function shownLength(value: number, format: string): number {
     /"([^"]*)"|\\(.)|_(.)|\*.|\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]/g,
     "$1$2$3$4",
   )
+  const wide = widthOfText(code) - code.length
   const [places, decimals = ""] = /[#0?][#0?,]*(?:\.([#0?]*))?/.exec(code) ?? []
   if (!places) {
-    const isDate = /[ymdhs]/i.test(code)
-    return isDate ? code.replace(/([dmhs])\1*/gi, lengthen).length : String(value).length
+    return isDateFormat(format) ? wide + code.replace(/([dmhs])\1*/gi, lengthen).length : String(value).length
   }
   const size = Math.abs(code.includes("%") ? value * 100 : value).toFixed(Math.min(decimals.length, 20))
   const groups = /,[#0?]/.test(places) ? Math.floor((size.split(".")[0]!.length - 1) / 3) : 0
   const sign = value < 0 && !negative ? 1 : 0
-  return code.length - places.length + Math.max(size.length + groups, places.replace(/[#,]/g, "").length) + sign
+  return wide + code.length - places.length + Math.max(size.length + groups, places.replace(/[#,]/g, "").length) + sign
 }
+
+/** Whether it shows a number as a day or a time. */
+export const isDateFormat = (format: string): boolean =>
+  /[ymdhs]/i.test(format.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]/g, ""))
 
 const lengthen = (part: string): string => part.padEnd(part.length > 3 ? NAME_LENGTH : 2, part)

@@ -36,6 +36,16 @@ test.each<[name: string, value: unknown, cell: string]>([
   assert.include(xml, `<row r="2">${cell}</row>`)
 })
 
+test.each([
+  ["dd.mm.yyyy", "2"],
+  ['[$-409]d" Summe"', "2"],
+  ['0.00" days"', "3"],
+])("a date looks as its column says, when that is meant for dates: %s", (format, style) => {
+  const rows = [[{ date: "2026-12-29" }, { date: "2026-12-29", format: "yyyy" }]]
+  const xml = sheetOf({ header: false, rows, columns: [{ format }] })
+  assert.include(xml, `<c r="A1" s="${style}"><v>46385</v></c><c r="B1" s="${Number(style) + 1}">`)
+})
+
 test("formulas follow a sheet whose name can't stay", () => {
   const formula = `=SUM('Köln/Bonn'!A2:A3)+Data!A1+'Ann''s*'!B2&"'Köln/Bonn'!"`
   const sheets = [{ rows: [["x", formula]] }, { name: "Köln/Bonn" }, { name: "Data" }, { name: "Ann's*" }]
@@ -59,6 +69,8 @@ test.each([
   ["0.0%", 0.195123456789, 8],
   ["General", 1250.123456, 13],
   ["", { date: "2026-09-30", format: "d mmmm yyyy" }, 20],
+  ['yyyy"年"m"月"d"日"', { date: "2026-09-30" }, 16],
+  ["", "안드레이·코발렌코 주식회사", 28],
 ])("a column has room for what is shown of a number: %s", (format, value, width) => {
   assert.include(sheetOf({ rows: [[2027], [value]], columns: [{ format }] }), `width="${width.toFixed(2)}"`)
 })

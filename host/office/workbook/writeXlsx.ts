@@ -2,7 +2,7 @@ import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
 import { pack, writeZip } from "../zip.ts"
 import { isFormula } from "./formula.ts"
 import { DECLARATION, OFFICE_RELATIONSHIPS, part } from "./part.ts"
-import { cellText, dateCellOf, MAX_CELL_TEXT, rowsOf, type SheetSpec, sheetXml } from "./sheet.ts"
+import { cellText, dateCellOf, MAX_CELL_TEXT, rowsOf, type SheetSpec, sheetXml, withColumnDates } from "./sheet.ts"
 import { sheetName, withSheetNames } from "./sheetName.ts"
 import { buildStyles } from "./styles.ts"
 
@@ -19,7 +19,7 @@ export function writeXlsx(sheets: readonly SheetSpec[], creator = "Pelmora"): Ne
   if (!Array.isArray(sheets) || sheets.length === 0) throw new Error("write_xlsx needs at least one sheet in `sheets`.")
   const used = new Set<string>()
   const named = sheets.map((sheet, index) => ({ ...sheet, name: sheetName(sheet?.name, index, used) }))
-  const tabs = followNames(sheets, named)
+  const tabs = followNames(sheets, named).map(withColumnDates)
   const styles = buildStyles(formatsOf(tabs))
   const parts: readonly (readonly [name: string, xml: string])[] = [
     ["[Content_Types].xml", contentTypes(tabs.length)],

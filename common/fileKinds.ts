@@ -28,6 +28,15 @@ export const isTextKind = (kind: string): kind is TextKind =>
   isPageKind(kind) || (isDocKind(kind) && docForms[kind] === "text")
 export const isFileKind = (kind: string): kind is FileKind => isDocKind(kind) && docForms[kind] === "file"
 
+/**
+ * Whether the content can be a document of the kind. The files of PDF and Word documents travel whole, as data
+ * addresses: any other text would destroy them. Videos do not travel at all.
+ */
+export function fitsKind(kind: string, content: string): boolean {
+  if (isFileKind(kind)) return /^data:[^,]*;base64,./.test(content)
+  return isTextKind(kind)
+}
+
 export const IMAGE_EXTS: ReadonlySet<string> = new Set([
   ".png",
   ".jpg",

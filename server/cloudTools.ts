@@ -1,4 +1,6 @@
+import { isFileKind } from "../common/fileKinds.ts"
 import { type JsonRecord, textOf } from "../common/json.ts"
+import { FILE_STAYS, FILE_UNREAD } from "../common/tools/cloudFiles.ts"
 import { DocumentGrants, NOT_GRANTED } from "../common/tools/documentGrants.ts"
 import { mustBeRead } from "../common/tools/knownVersions.ts"
 import { text, toolSchema } from "../common/tools/schema.ts"
@@ -73,7 +75,8 @@ export class CloudTools {
   }
 
   #read(id: string): string {
-    const content = fullDocument(this.#place, id).content!
+    const { content, doc_kind } = fullDocument(this.#place, id)
+    if (isFileKind(doc_kind)) return `ERROR: ${FILE_UNREAD}`
     this.#known.set(id, content)
     return content
   }
@@ -88,8 +91,9 @@ export class CloudTools {
     if (!id) return this.#create(title, content)
     const role = roleOn(this.#place.db, this.#place.account.id, id)
     if (!this.#grants.mayEdit(id)) throw new Error("not granted")
-    const isChat = role !== null && documentById(this.#place.db, id).doc_kind === "chat"
-    if ((role !== "owner" && role !== "editor") || isChat) throw new Error("not allowed")
+    const { doc_kind } = role ? documentById(this.#place.db, id) : { doc_kind: "" }
+    if ((role !== "owner" && role !== "editor") || doc_kind === "chat") throw new Error("not allowed")
+    if (isFileKind(doc_kind)) return `ERROR: ${FILE_STAYS}`
     if (!this.#known.has(id) && !this.#isOwnText(id)) return `ERROR: ${mustBeRead("the document").message}`
     changeDocument(this.#place, id, { content, ...(title && { title }), source: "automation" }, this.#known.get(id))
     this.#known.set(id, content)

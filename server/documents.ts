@@ -1,7 +1,8 @@
-import { isFileKind } from "../common/fileKinds.ts"
+import { fitsKind, isFileKind } from "../common/fileKinds.ts"
 import { withUnixLineEnds } from "../common/lineEnds.ts"
 import { mergeTexts } from "../common/mergeTexts.ts"
 import type { CollabDocument, ShareRole } from "../common/records/cloudDocuments.ts"
+import { FILE_STAYS } from "../common/tools/cloudFiles.ts"
 import { type Database, newId } from "./database.ts"
 import type { Call } from "./http.ts"
 import { toPerson } from "./people.ts"
@@ -242,6 +243,8 @@ export function changeDocument(
 ): void {
   const { db } = writer
   const before = documentById(db, id)
+  const kind = change.doc_kind ?? before.doc_kind
+  if (change.content !== undefined && isFileKind(kind) && !fitsKind(kind, change.content)) refuse(400, FILE_STAYS)
   const content = isFileKind(before.doc_kind)
     ? newTextOf(change.content, contentOf(db, id))
     : newTextOf(change.content && withUnixLineEnds(change.content), contentOf(db, id), madeFrom)

@@ -36,6 +36,20 @@ test("the agent's tools work in the application, with its threads, its server an
     const refused = await app.bridge<ToolResult>("invokeTool", "cloud_write", shorter, app.work, { chatId: "other" })
     assert.match(refused.error!, /^Nothing was written: Book is longer .* Change it with run_tools/)
 
+    await answer("write_docx", { path: "report.docx", markdown: "Due on 2 May" })
+    const file = readFileSync(join(app.work, "report.docx"), "base64")
+    const report = {
+      kind: "library",
+      local_id: "r",
+      title: "Report",
+      doc_kind: "docx",
+      content: `data:;base64,${file}`,
+    }
+    const { data } = await app.bridge<{ data: { id: string } }>("api", "upsertCloudDoc", report)
+    assert.include(JSON.parse(await answer("cloud_read", { id: data.id })).content, "Due on 2 May")
+    const replaced = await run("cloud_write", { id: data.id, content: "Due on 3 May" })
+    assert.match(replaced.error!, /^Nothing was changed: .* upload_library_doc/)
+
     assert.deepInclude(
       await app.bridge<object>("envKeys.import", { label: "Shop", text: "SHOP_KEY=Sh0p-Secret-4711" }),
       { ok: true },

@@ -1,11 +1,19 @@
+import { dirname } from "node:path"
+import { type FileKind, fitsKind, isFileKind } from "../../common/fileKinds.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
+import { FILE_STAYS } from "../../common/tools/cloudFiles.ts"
 import { KnownVersions, mustBeRead } from "../../common/tools/knownVersions.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
+import { withTemporaryFile } from "../files/temporaryFile.ts"
+import { WorkingFolder } from "../files/workingFolder.ts"
+import { contentBytes } from "../library/documentContent.ts"
 import { rowsShown } from "./knownFiles.ts"
+import { officeTools } from "./office.ts"
 import { withKeysIn } from "./ownKeys.ts"
-import { hostTool } from "./tool.ts"
+import { readPdf } from "./pdfRead.ts"
+import { hostTool, type ToolContext } from "./tool.ts"
 
 // The user's documents on the account's server, which workflows there read and write too.
 
@@ -63,13 +71,30 @@ export const cloudRead = hostTool({
   name: "cloud_read",
   description: "Read one of the user's cloud documents.",
   parameters: { "id*": text("From cloud_list.") },
-  async run({ id }, { meta }) {
+  async run({ id }, context) {
+    const { meta } = context
     const document = await readDocument(id, meta)
+    const format = textOf(document.format)
+    if (isFileKind(format) && fitsKind(format, textOf(document.content))) {
+      const content = await textOfFile(format, textOf(document.content), context)
+      return answerOf({ ...document, id, content })
+    }
     const answer = answerOf({ ...document, id })
     if (rowsShown({ meta }, [answer]) > 0) known.note(meta, id, textOf(document.content))
     return answer
   },
 })
+
+/** All of it, as the tools for such files answer it. */
+function textOfFile(format: FileKind, content: string, context: ToolContext) {
+  const tool = format === "pdf" ? readPdf : officeTools.find(({ schema }) => schema.function.name === "read_docx")!
+  return withTemporaryFile(`document.${format}`, contentBytes(format, content), (path) =>
+    tool.run(
+      { path, limit: Number.MAX_SAFE_INTEGER },
+      { ...context, folder: new WorkingFolder(dirname(path), true), meta: { ...context.meta, forScript: true } },
+    ),
+  )
+}
 
 const OTHERS_WROTE =
   "Others have changed the document since you read it, and their changes were kept. Read it again before you write more."
@@ -91,6 +116,7 @@ export const cloudWrite = hostTool({
     const made_from = id && known.find(meta, id)
     // Also when its text is known: the chat may have lost the note's vault since.
     const stored = id && (await readDocument(id, meta))
+    if (stored && isFileKind(textOf(stored.format))) throw new Error(FILE_STAYS)
     if (stored && made_from === undefined) {
       const name = textOf(stored.title) || "the document"
       throw rowsShown({ meta }, [answerOf({ ...stored, id })]) > 0 ? mustBeRead(name) : tooLong(name)

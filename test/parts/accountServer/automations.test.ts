@@ -289,6 +289,23 @@ test("a step reads what somebody else has written in a document before it replac
   assert.equal(await runWith(next), "Cakes 4", "what a run has written, the next one may replace")
 })
 
+test("a step neither reads nor replaces a Word or PDF file as if it were a text", async () => {
+  const folder = newFolder()
+  const server = await openServer({ folder, script: [] })
+  const ada = await signUp(server, "ada")
+  const file = { kind: "library", local_id: "r", title: "Report", doc_kind: "docx", content: "data:;base64,UEsDBA==" }
+  const { id } = await answerOf<CollabDocument>(ada.upsertCloudDoc(file))
+  const script = [
+    { when: { user: "Correct" }, steps: [{ call: "cloud_read", args: { id } }] },
+    { when: { tool: "can't be read" }, steps: [{ call: "cloud_write", args: { id, content: "# Report" } }] },
+    { when: { tool: "Nothing was changed" }, steps: [{ text: "Done" }] },
+  ]
+  await askServer(folder, server.base, "POST", "/local/script", { script })
+  const automation = await create(ada, [step("One", "Correct the report")])
+  assert.equal((await reach(ada, await start(ada, automation.id), "succeeded")).output_text, "Done")
+  assert.equal((await answerOf<CollabDocument>(ada.collabGetDoc(id))).content, file.content)
+})
+
 test("a run goes on where its end could not be stored for a moment, and its step is not paid twice", async () => {
   const folder = newFolder()
   const server = await openServer({

@@ -341,3 +341,17 @@ test("another computer learns what changed, the one that wrote it does not", asy
   await ada.updateAutomationDoc(first.id, { title: "New title" })
   assert.equal((await pull(other, server_time)).documents[0]?.title, "New title")
 })
+
+test("a text never takes the place of a file", async () => {
+  const ada = await signUp(await openServer(), "ada")
+  const content = "data:application/pdf;base64,JVBERg=="
+  const { id } = await publish(ada, content, { doc_kind: "pdf" })
+  for (const write of [
+    ada.updateAutomationDoc(id, { content: "# Report" }),
+    ada.upsertCloudDoc({ kind: "library", local_id: "doc1", title: "Plan", doc_kind: "pdf", content: "# Report" }),
+  ])
+    assert.match((await failureOf(write)).message, /^Nothing was changed: /)
+  const newer = "data:application/pdf;base64,JVBERi0="
+  await ada.updateAutomationDoc(id, { title: "Report", content: newer })
+  assert.deepInclude(await answerOf<CollabDocument>(ada.collabGetDoc(id)), { title: "Report", content: newer })
+})

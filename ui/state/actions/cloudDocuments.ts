@@ -1,5 +1,6 @@
 import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
+import { fitsKind } from "../../../common/fileKinds.ts"
 import type { HostResult } from "../../../common/records/account.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
@@ -8,15 +9,7 @@ import { trackEvent } from "../../account/usageEvents.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat, withFields } from "../changes.ts"
 import { setCloudMark } from "../cloud/cloudMarks.ts"
-import {
-  addMirror,
-  cloudCopies,
-  exchangeMirror,
-  fitsKind,
-  isOfOthers,
-  mirrorCopy,
-  mirrorOf,
-} from "../cloud/cloudMirrors.ts"
+import { addMirror, cloudCopies, exchangeMirror, isOfOthers, mirrorCopy, mirrorOf } from "../cloud/cloudMirrors.ts"
 import { pullDocuments } from "../cloud/cloudPull.ts"
 import { inCloudTurn, noteExchanged } from "../cloud/exchangeText.ts"
 import { loadCloudNotes } from "../cloud/noteDocuments.ts"

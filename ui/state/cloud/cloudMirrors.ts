@@ -1,4 +1,4 @@
-import { isDocKind, isFileKind, isTextKind } from "../../../common/fileKinds.ts"
+import { fitsKind, isDocKind, isFileKind } from "../../../common/fileKinds.ts"
 import type { CloudDocumentInput, CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { DocKind, LibraryEntry, LibrarySaveMeta } from "../../../common/records/library.ts"
 import type { UiState } from "../../../common/records/settings.ts"
@@ -17,15 +17,6 @@ import {
 } from "./exchangeText.ts"
 
 // Library documents on this computer that mirror documents of the account's server.
-
-/**
- * Whether the content can be a document of the kind. The files of PDF and Word documents travel whole, as data
- * addresses: any other text would destroy them. Videos do not travel at all.
- */
-export function fitsKind(kind: string, content: string): boolean {
-  if (isFileKind(kind)) return /^data:[^,]*;base64,./.test(content)
-  return isTextKind(kind)
-}
 
 /** The Library document that already mirrors it: the noted one, another window's, or the one that it was published from. */
 export function mirrorOf(

@@ -1,6 +1,7 @@
 import { setImmediate as letOthersRun } from "node:timers/promises"
 import { promisify } from "node:util"
 import { inflate } from "node:zlib"
+import type { Bbox } from "tesseract.js"
 
 /** A picture without colours. Each dot takes a bit when it is black and white, or a byte when it is grey. */
 export interface Dots {
@@ -34,6 +35,20 @@ export function runningDown({ rowLength, bytes }: Dots): Buffer {
 /** A picture as the recognition takes it, with a byte for each dot. */
 export const greyPicture = (width: number, height: number, bytes: Buffer): Buffer =>
   Buffer.concat([Buffer.from(`P5 ${width} ${height} 255\n`), bytes])
+
+/** A picture in black and white with nothing but what it has in some places. */
+export function onlyIn(places: readonly Bbox[], { width, height, rowLength, bytes }: Dots): Buffer {
+  const kept = Buffer.alloc(width * height, 0xff)
+  for (const { x0, x1, y0, y1 } of places)
+    for (let y = Math.max(0, y0); y < Math.min(height, y1); y++)
+      for (let x = Math.max(0, x0); x < Math.min(width, x1); x++)
+        if (!isSet({ rowLength, bytes }, x, y)) kept[y * width + x] = 0
+  return greyPicture(width, height, kept)
+}
+
+/** Whether a dot of a picture in black and white is white. */
+export const isSet = ({ rowLength, bytes }: Pick<Dots, "rowLength" | "bytes">, x: number, y: number): boolean =>
+  ((bytes[y * rowLength + (x >> 3)]! << (x & 7)) & 128) !== 0
 
 /** Reads a PNG as the recognition makes them: without colours, and not interlaced. */
 export async function dotsOf(png: Buffer): Promise<Dots> {

@@ -1,23 +1,40 @@
-import type { Bbox, Line, Page, Word } from "tesseract.js"
+import type { Bbox, Block, Line, Word } from "tesseract.js"
 
-export const linesOf = ({ blocks }: Page): Line[] =>
+export type ReadLine = Pick<Line, "bbox" | "words" | "text">
+
+export const linesIn = (blocks: readonly Block[] | null): ReadLine[] =>
   blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines)) ?? []
 
+export const textOf = (lines: readonly ReadLine[]): string =>
+  lines
+    .map(({ text }) => text)
+    .join("")
+    .trim()
+
+/** Where the layout of a page has words, but a reading has none. */
+export function missedPlaces(layout: readonly ReadLine[], lines: readonly ReadLine[]): Bbox[] {
+  const read = lines.flatMap(({ words }) => words)
+  const words = layout.flatMap((line) => line.words)
+  return words.map(({ bbox }) => bbox).filter((place) => !read.some(({ bbox }) => isBeside(bbox, place)))
+}
+
 /**
- * The text of a page, with the words that only another reading has where this one has none. They stand in their line, or
- * behind the one that they follow there.
+ * What was read of a page, with the words that only another reading has where this one has none. They stand in their line,
+ * or in one of their own behind the one above them.
  */
-export function withMissedWords(page: Page, other: Page, isSure: (word: Word) => boolean): string {
-  const lines = linesOf(page).map(({ bbox, words, text }) => ({ bbox, words, text }))
+export function withMissedWords(
+  page: readonly ReadLine[],
+  other: readonly ReadLine[],
+  isSure: (word: Word) => boolean,
+): ReadLine[] {
+  const lines = [...page]
   const known = lines.flatMap(({ words }) => words).filter(isSure)
-  let last = -1
-  for (const { bbox, words } of linesOf(other)) {
+  for (const { bbox, words } of other) {
     const own = lines.indexOf(
       lines
         .filter((line) => isBeside(line.bbox, bbox))
         .sort((a, b) => distance(a.bbox, bbox) - distance(b.bbox, bbox))[0]!,
     )
-    if (own >= 0) last = own
     const unknown = words.filter((word) => !known.some((one) => isBeside(one.bbox, word.bbox)))
     // Half an amount is worse than none.
     const missed = phrasesOf(unknown)
@@ -27,13 +44,18 @@ export function withMissedWords(page: Page, other: Page, isSure: (word: Word) =>
     const seen = own < 0 ? [] : lines[own]!.words.filter((word) => !missed.some((one) => isBeside(one.bbox, word.bbox)))
     const all = [...seen, ...missed].sort((a, b) => a.bbox.x0 - b.bbox.x0)
     const line = { bbox, words: all, text: `${all.map(({ text }) => text).join(" ")}\n` }
-    if (own < 0) lines.splice(++last, 0, line)
+    if (own < 0) lines.splice(placeFor(bbox, lines), 0, line)
     else lines[own] = line
   }
   return lines
-    .map(({ text }) => text)
-    .join("")
-    .trim()
+}
+
+/** Columns are read one after the other, so only what lies above or below a line tells where it belongs. */
+function placeFor({ x0, x1, y0 }: Bbox, lines: readonly ReadLine[]): number {
+  const inColumn = lines.filter(({ bbox }) => bbox.x0 < x1 && x0 < bbox.x1).sort((a, b) => a.bbox.y0 - b.bbox.y0)
+  const above = inColumn.findLast(({ bbox }) => bbox.y0 < y0)
+  if (above) return lines.indexOf(above) + 1
+  return inColumn[0] ? lines.indexOf(inColumn[0]) : lines.length
 }
 
 /** Words that stand together. Between cells there is more room. */

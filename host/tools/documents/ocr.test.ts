@@ -29,10 +29,17 @@ const ROWS = [
 const READ_ROWS = ROWS.map((row) => row.join(" "))
 
 /** A page as a scanner gives it. */
-async function scanOf(rows: readonly string[][], widths: readonly number[], hasLines: boolean, ground: number) {
+async function scanOf(
+  rows: readonly string[][],
+  widths: readonly number[],
+  hasLines: boolean,
+  ground: number,
+  title: string,
+) {
   const document = await PDFDocument.create()
   const font = await document.embedFont(StandardFonts.TimesRoman)
   const page = document.addPage([595, 400])
+  page.drawText(title, { x: 30, y: 370, font, size: 26 })
   for (const [row, cells] of rows.entries())
     for (const [column, cell] of cells.entries()) {
       const x = 30 + widths.slice(0, column).reduce((sum, width) => sum + width, 0)
@@ -54,9 +61,18 @@ test.each([
   ["a table is read row by row, with all its digits", ROWS, [200, 40], false, READ_ROWS],
   ["so is one with lines around all of its cells", ROWS, [200, 40], true, READ_ROWS],
   ["so is one with coloured cells", ROWS, [200, 40], false, READ_ROWS, 0.7],
-])("%s", async (_, rows, widths, hasLines, expected, ground = 1) => {
+  [
+    "a title in large letters comes before it",
+    ROWS,
+    [200, 40],
+    false,
+    [`Harbour Joinery ${READ_ROWS[0]}`],
+    1,
+    "Harbour Joinery",
+  ],
+])("%s", async (_, rows, widths, hasLines, expected, ground = 1, title = "") => {
   await using reader = new PictureReader()
-  const text = await reader.read(await scanOf(rows, widths, hasLines, ground))
+  const text = await reader.read(await scanOf(rows, widths, hasLines, ground, title))
   const words = text.replace(/\s+/g, " ")
   for (const part of expected) assert.include(words, part)
 })

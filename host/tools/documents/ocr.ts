@@ -1,11 +1,11 @@
 import { access } from "node:fs/promises"
 import { join } from "node:path"
 import { fileURLToPath } from "node:url"
-import type { OutputFormats, Page, Worker } from "tesseract.js"
+import type { Block, OutputFormats, Page, Word, Worker } from "tesseract.js"
 import { shippedFile } from "../../shippedFile.ts"
 import { hasDarkAreas, isEmptyPaper, isGrainy, wordsOnWhite } from "./darkAreas.ts"
-import { dotsOf } from "./dots.ts"
-import { linesOf, withMissedWords } from "./missedWords.ts"
+import { dotsOf, onlyIn } from "./dots.ts"
+import { linesIn, missedPlaces, type ReadLine, textOf, withMissedWords } from "./missedWords.ts"
 import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
 import { hasColumns } from "./scannedColumns.ts"
 
@@ -27,10 +27,10 @@ const ACCENTED_LETTERS = "àâäæçèéêëîïñôöùûüÿœ"
 /** The types know only some of the options. */
 const WITH_LAYOUT = { rotateRadians: 0, tessedit_pageseg_mode: "3" }
 const TO_FIND_LINES = { ...WITH_LAYOUT, user_defined_dpi: LINE_DPI }
-const TEXT = { text: true, blocks: true }
 
 /** What the recognition says of upright text, even in a bad scan. It is less sure of text that lies on its side. */
 export const SURE = 75
+const isSure = ({ confidence }: Word): boolean => confidence >= SURE
 /** Below it nothing in a text can be made out. */
 const NONSENSE = 50
 /** Most pages that aren't upright stand on their head, or lie on one side. */
@@ -55,6 +55,14 @@ export interface Reading {
   /** From 0 to 100. Text that stands on its head becomes nonsense. */
   readonly confidence: number
 }
+
+interface ReadPage {
+  readonly lines: readonly ReadLine[]
+  readonly confidence: number
+}
+
+/** The library's types leave one of its outputs out. */
+type Answer = Page & { readonly layoutBlocks: Block[] | null }
 
 /**
  * Reads the text in pictures, in a thread of its own that starts with the first one. It takes some 250 MB, so there is
@@ -88,28 +96,43 @@ export class PictureReader implements AsyncDisposable {
     // In its grain the recognition would look for words for a minute.
     if (hasGreys && !isDark && isEmptyPaper(greys)) return { text: "", seen: "", confidence: 0 }
     const plain = await this.#readOnce(picture, page)
-    if (!hasGreys || !isDark) return { ...plain, seen: plain.text }
+    const text = textOf(plain.lines)
+    if (!hasGreys || !isDark) return { text, seen: text, confidence: plain.confidence }
     const onWhite = await wordsOnWhite(greys)
     const other = await this.#readOnce(onWhite, await this.#inBlackAndWhite(onWhite))
     const isNonsense = plain.confidence < NONSENSE
     return {
-      text: isNonsense ? other.text : withMissedWords(plain, other, ({ confidence }) => confidence >= SURE),
-      seen: `${plain.text}\n${other.text}`,
+      text: textOf(isNonsense ? other.lines : withMissedWords(plain.lines, other.lines, isSure)),
+      seen: `${text}\n${textOf(other.lines)}`,
       confidence: Math.max(plain.confidence, other.confidence),
     }
   }
 
-  async #readOnce(picture: Uint8Array, page: Buffer): Promise<Page> {
+  async #readOnce(picture: Uint8Array, page: Buffer): Promise<ReadPage> {
+    const { imageBinary, layoutBlocks } = await this.#ask(
+      page,
+      { imageBinary: true, layoutBlocks: true },
+      TO_FIND_LINES,
+    )
+    // Between the lines around a table's cells whole rows are lost. The layout takes them out, but in black and white.
+    const bare = pngIn(imageBinary)
+    const withoutLines = await withoutGrid(page, bare, () => this.#inGrey(picture))
     // The layout puts columns in order, but loses single digits of tables.
-    let data = await this.#ask((await this.#withoutGrid(picture, page)) ?? picture, TEXT)
-    if (hasColumns(linesOf(data))) data = await this.#ask(picture, TEXT, WITH_LAYOUT)
-    return { ...data, text: data.text.trim() }
+    const { lines, confidence } = await this.#linesOf(withoutLines ?? picture)
+    if (hasColumns(lines)) return this.#linesOf(picture, WITH_LAYOUT)
+    // Without it, letters that are much larger than the others are taken for none.
+    const missed = missedPlaces(linesIn(layoutBlocks), lines)
+    if (missed.length === 0) return { lines, confidence }
+    const other = await this.#linesOf(onlyIn(missed, await dotsOf(bare)), TO_FIND_LINES)
+    return {
+      lines: withMissedWords(lines, other.lines, isSure),
+      confidence: lines.length > 0 ? confidence : other.confidence,
+    }
   }
 
-  /** Between the lines around a table's cells whole rows are lost. The layout takes them out, but in black and white. */
-  async #withoutGrid(picture: Uint8Array, page: Buffer): Promise<Buffer | undefined> {
-    const bare = pngIn((await this.#ask(page, { imageBinary: true, layoutBlocks: true }, TO_FIND_LINES)).imageBinary)
-    return withoutGrid(page, bare, () => this.#inGrey(picture))
+  async #linesOf(picture: Uint8Array, options = {}): Promise<ReadPage> {
+    const { blocks, confidence } = await this.#ask(picture, { blocks: true }, options)
+    return { lines: linesIn(blocks), confidence }
   }
 
   async #inBlackAndWhite(picture: Uint8Array): Promise<Buffer> {
@@ -120,14 +143,14 @@ export class PictureReader implements AsyncDisposable {
     return pngIn((await this.#ask(picture, { imageGrey: true })).imageGrey)
   }
 
-  async #ask(picture: Uint8Array, output: Partial<OutputFormats>, options = {}): Promise<Page> {
+  async #ask(picture: Uint8Array, output: Partial<OutputFormats>, options = {}): Promise<Answer> {
     this.#worker ??= start(this.#models)
     const worker = await this.#worker
     const answer = worker.recognize(Buffer.from(picture), options, { text: false, ...output })
     const { data } = await answer.catch(() => {
       throw new Error("The picture could not be read.")
     })
-    return data
+    return data as Answer
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

@@ -1,5 +1,5 @@
 import { setImmediate as letOthersRun } from "node:timers/promises"
-import { ALONG_ROW, type Dots, dotsOf, greyPicture, ROWS_AT_ONCE, runningDown } from "./dots.ts"
+import { ALONG_ROW, dotsOf, greyPicture, isSet, ROWS_AT_ONCE, runningDown } from "./dots.ts"
 
 /** With so many dots an inch, the recognition takes for a line what is at least 50 dots long and at most 10 thick. */
 export const LINE_DPI = "200"
@@ -34,9 +34,6 @@ export async function withoutGrid(
   }
   return greyPicture(width, height, bytes)
 }
-
-const isSet = ({ rowLength, bytes }: Dots, x: number, y: number): boolean =>
-  ((bytes[y * rowLength + (x >> 3)]! << (x & 7)) & 128) !== 0
 
 function mostFrequent(bytes: Buffer): number {
   const counts = new Uint32Array(256)

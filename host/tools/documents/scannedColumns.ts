@@ -1,4 +1,5 @@
-import type { Line, Word } from "tesseract.js"
+import type { Word } from "tesseract.js"
+import type { ReadLine } from "./missedWords.ts"
 
 /** A line of a scan that could be one of two columns. */
 interface Pair {
@@ -15,7 +16,7 @@ const LINES = 5
 const FILLED = 0.75
 
 /** Whether there are columns of running text: several lines one below another in which it fills both sides of a gap. */
-export const hasColumns = (lines: readonly Line[]): boolean => {
+export const hasColumns = (lines: readonly ReadLine[]): boolean => {
   const pairs = lines.map(pairsIn)
   return pairs.some((first, index) =>
     first.some((pair) => {
@@ -39,7 +40,7 @@ function areColumns(pairs: readonly Pair[]): boolean {
   )
 }
 
-function pairsIn({ words, bbox }: Line): Pair[] {
+function pairsIn({ words, bbox }: ReadLine): Pair[] {
   const heights = words.map(({ bbox: { y0, y1 } }) => y1 - y0).sort((one, other) => one - other)
   const height = heights[heights.length >> 1] ?? 0
   return words.flatMap((word, index) => {

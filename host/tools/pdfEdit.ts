@@ -66,7 +66,7 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
     name: "edit_pdf",
     takesKeyReferences: true,
     description:
-      "Edit a PDF in place; where that would void a signature, the result is a copy, except in the Library. Name the wording with `find`, never coordinates. Redact all words in one call: a redacted page has no text left to search. Claim a redaction only when the check says redactionVerified: true.",
+      "Edit a PDF in place; where that would void a signature, the result is a copy, except in the Library. Name the wording with `find`, never coordinates. Redact all words in one call: a redacted page has no text left to search. Claim a redaction only when the check says redactionVerified: true, and never for pages that a note tells somebody to look at.",
     parameters: {
       "path*": text(),
       "edits*": list(operation, "Done in order, all or none."),

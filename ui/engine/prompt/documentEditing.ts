@@ -64,7 +64,7 @@ const variants: Readonly<Record<DocKind, (entry: DocumentFacts) => Variant>> = {
       "The viewer reloads when your turn ends. Do not call save_document.",
       "Address marks by their wording through `find`, never by guessed coordinates.",
       "`replace_text` covers a short run. It is refused when the new text does not fit or spans lines, and it leaves the old wording in the file unless you pass `remove_original: true`. Read `originalTextStillInFile` in the result and report it.",
-      "A redaction turns the affected pages into images that are no longer searchable. Claim a redaction only when the check says `redactionVerified: true`.",
+      "A redaction turns the affected pages into images that are no longer searchable. Claim a redaction only when the check says `redactionVerified: true`, and never for pages that a note tells somebody to look at.",
       `${PASTED_SECTION} It holds text that you can use as \`find\`.`,
     ],
   }),

@@ -34,7 +34,10 @@ export async function readScannedPage(
 
 const HARD_TO_READ =
   "[Hard to read, so much of this may be wrong. Only Latin letters are known: for another script, look at the picture of the page, which convert_document saves.]"
-const KNOWN_LETTERS = "[OCR only knows the letters of English and French. Others come out as similar ones.]"
+const FIGURES = "Figures read by OCR can lack a comma or a digit: the picture of the page tells"
+const KNOWN_LETTERS = `[OCR only knows the letters of English and French. Others come out as similar ones. ${FIGURES}, which convert_document saves.]`
+/** For texts that are kept. */
+export const ABOUT_FIGURES = `[${FIGURES}.]`
 
 export type PdfCalls = Pick<PdfThread, "call">
 

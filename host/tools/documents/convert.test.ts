@@ -81,7 +81,8 @@ test("scanned pages of a PDF are read by OCR", async () => {
   assert.equal(
     await run(readPdf, { path: "letter.pdf" }),
     "--- Page 1 of 2 ---\nInvoice 4711\n\n--- Page 2 of 2 ---\n(read by OCR)\nInvoice 4711\n\n" +
-      "[OCR only knows the letters of English and French. Others come out as similar ones.]",
+      "[OCR only knows the letters of English and French. Others come out as similar ones. " +
+      "Figures read by OCR can lack a comma or a digit: the picture of the page tells, which convert_document saves.]",
   )
   assert.equal(
     await run(readPdf, { path: "letter.pdf", pages: "2-", ocr: false }),
@@ -257,7 +258,10 @@ test("a folder is converted as far as it can be", async () => {
   )
   assert.include(files[0].error, "soffice --headless --convert-to pptx")
   assert.match(read("all/letter.md"), /^Да\n/)
-  assert.match(read("all/letter.pdf.md"), /^## Page 1\n\nInvoice 4711\n\n## Page 2\n\nInvoice 4711\n\n<!--/)
+  assert.match(
+    read("all/letter.pdf.md"),
+    /^\[Figures .* the page tells\.\]\n\n## Page 1\n\nInvoice 4711\n\n## Page 2\n\nInvoice 4711\n\n<!--/,
+  )
   assert.deepEqual(readdirSync(join(root, files[3].pages_dir)), ["page_0001.png", "page_0002.png"])
 })
 

@@ -3,7 +3,7 @@ import { extname } from "node:path"
 import { decodeText } from "../../files/textFile.ts"
 import type { WorkingFolder } from "../../files/workingFolder.ts"
 import { runProgram } from "../../processes/runProgram.ts"
-import { type PdfCalls, readScannedPage } from "../pdfRead.ts"
+import { ABOUT_FIGURES, type PdfCalls, readScannedPage } from "../pdfRead.ts"
 import type { TextThread } from "../textThread.ts"
 import type { PictureReader } from "./ocr.ts"
 import { wayToReadOlder } from "./olderKinds.ts"
@@ -56,7 +56,8 @@ export async function documentToMarkdown(
   if (kind === ".pdf") return pdfToMarkdown(file, converters)
   if (pictureKinds.includes(kind)) {
     if (converters.ocrPages-- <= 0) throw new Error("Not read: the limit of pages to be read by OCR is reached.")
-    return reader.read(await file.readFile())
+    const text = await reader.read(await file.readFile())
+    return text && `${ABOUT_FIGURES}\n\n${text}`
   }
   const related = relatedKinds[kind]
   const converted = related ? undefined : await folder.withFile(path, (place) => askProgram(place, converters.env))
@@ -91,13 +92,14 @@ export function unreadPages(markdown: string): string {
 async function pdfToMarkdown(file: FileHandle, converters: Converters): Promise<string> {
   const { pages } = await converters.pdf.call("readPages", [file.fd, undefined, true])
   const parts: string[] = []
+  let isScan = false
   for (const { page, text, comments } of pages) {
-    const found =
-      text ||
-      (converters.ocrPages-- > 0 ? await readScannedPage(converters.pdf, file, page, converters.reader) : NOT_READ)
+    const isRead = !text && converters.ocrPages-- > 0
+    isScan ||= isRead
+    const found = text || (isRead ? await readScannedPage(converters.pdf, file, page, converters.reader) : NOT_READ)
     parts.push([`## Page ${page}`, found, ...comments].join("\n\n"))
   }
-  return parts.join("\n\n")
+  return [...(isScan ? [ABOUT_FIGURES] : []), ...parts].join("\n\n")
 }
 
 /** Nothing when the program is not installed. */

@@ -9,7 +9,7 @@ export const footnoteSyntax: MarkedExtension = {
       start: (source) => source.match(/^\[\^/m)?.index,
       tokenizer(source) {
         const [raw, id, text = ""] = /^\[\^([^\]\s]+)\]:[ \t]*(.*(?:\n(?!\s*\n|\[\^).+)*)\n*/.exec(source) ?? []
-        return raw ? { type: "footnote", raw, id, text, tokens: this.lexer.inlineTokens(text) } : undefined
+        return raw ? { type: "footnote", raw, id, text, tokens: this.lexer.inline(text) } : undefined
       },
     },
     {

@@ -63,7 +63,7 @@ test.each<[name: string, markdown: string, rows: string[]]>([
     ["0\t[Title] Terms", "1\tOne", "two", "three", "2\tx", "3\t ", "4\ty", "5\t(empty paragraph)"],
   ],
   [
-    "short lines stay, and wrapped texts are one, as lines in lists are",
+    "short lines stay, and wrapped texts are one",
     `**Sara Lind**\nAm Markt 12<br>\n01069 Dresden\n\n${"wrapped at ".repeat(6)}\n72\n\nAus diesem Grund ist es möglich, beliebige gültige\nVerzeichnishierarchien anzugeben.\n\n- Am Markt\n  12`,
     [
       "0\t[Title] Terms",
@@ -72,7 +72,8 @@ test.each<[name: string, markdown: string, rows: string[]]>([
       "01069 Dresden",
       `2\t${"wrapped at ".repeat(6)}72`,
       "3\tAus diesem Grund ist es möglich, beliebige gültige Verzeichnishierarchien anzugeben.",
-      "4\t[ListParagraph list·L0] Am Markt 12",
+      "4\t[ListParagraph list·L0] Am Markt",
+      "12",
     ],
   ],
   [

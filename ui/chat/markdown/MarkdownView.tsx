@@ -28,7 +28,7 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
 
   const source = text.replace(/\r\n?/g, "\n")
   const shown = streaming ? closeOpenMarks(source) : source
-  const before = streaming || grew.current ? parsed.current : undefined
+  const before = streaming || grew.current ? (parsed.current ?? NOTHING) : undefined
   if (parsed.current?.text !== shown) parsed.current = parseMarkdown(shown, before)
   if (grew.current && !streaming) parsed.current = readAgain(parsed.current)
   grew.current = streaming
@@ -41,6 +41,9 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
     </div>
   )
 })
+
+/** What a text that is being written grows from. */
+const NOTHING = parseMarkdown("")
 
 const FADE_MS = 400
 

@@ -11,6 +11,8 @@ const TABLE_HEAD = /(?:^|\n)\|[^\n]*(?:\n[ \t]*\|?[-: |]*)?$/
 const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\((?:[^()\n]|\([^()\n]*(?:\)|$))*)?$/
 /** With what closes it, if it is closed. */
 const FORMULA = /^ {0,3}(?:\$\$[\s\S]*?(\$\$|(?![\s\S]))|\\\[[\s\S]*?(\\\]|(?![\s\S])))/gm
+/** Whether a long line was ended or wrapped is known by the next word or link. */
+const NEXT_WORD = /(?<=[^\n]{30})\n[>\s]*(?:[^\s\u2e80-\uffef]{0,20}|\[[^\]\n]*(?:\]\([^)\n]*)?)$/
 /** Another one may follow: "$9 ($$)" is no formula. */
 const FIRST_DOLLAR = /(?<![^\s(])\$+$/
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
@@ -32,7 +34,13 @@ export function closeOpenMarks(text: string): string {
   )
   return (
     text.slice(0, from) +
-    withClosedMarks(closed.replace(FIRST_DOLLAR, "").replace(BARE_MARKER, "").replace(OPEN_LINK, withoutAddress))
+    withClosedMarks(
+      closed
+        .replace(NEXT_WORD, "")
+        .replace(FIRST_DOLLAR, "")
+        .replace(BARE_MARKER, "")
+        .replace(OPEN_LINK, withoutAddress),
+    )
   )
 }
 

@@ -258,7 +258,13 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${run("Oslo, ")}<w:r></w:r><w:r></w:r><w:r></w:r>${kept("14 May")}<w:r></w:r></w:p>`,
   ],
   [
-    "and stays one where other words change",
+    "a reference stays one when its number is corrected, and the words around it as they are",
+    `<w:p>${run("By § ")}${field(" REF a ", run("6"))}${run(" they pay.")}</w:p>`,
+    { find: "§ 6 they pay", replace: "§ 7 they pay" },
+    `<w:p>${run("By § ")}${field(" REF a ", kept("7"))}${run(" they pay.")}</w:p>`,
+  ],
+  [
+    "a date stays one where other words change",
     `<w:p>${run("Oslo, ")}${field(" DATE ", run("3 May"))}</w:p>`,
     { find: "Oslo, 3 May", replace: "Bergen, 3 May" },
     `<w:p>${kept("Bergen, ")}${field(" DATE ", run("3 May"))}</w:p>`,
@@ -538,6 +544,36 @@ test("a translated paragraph keeps its links and bold words when they are replac
   const after = `<w:p>${kept("Siehe ")}${link("r1", kept("uns"))}${kept(" jetzt", BOLD)}</w:p>`
   assert.equal(bodyOf(translated.document), after)
 })
+
+const RUBY = (reading: string, base: string) =>
+  `<w:r><w:ruby><w:rt>${reading}</w:rt><w:rubyBase>${base}</w:rubyBase></w:ruby></w:r>`
+
+test.each([
+  ["a corrected reference", field(" REF a ", run("§ 6")), "§ 6", "§ 7", []],
+  ["another word", field(" REF a ", run("§ 6")), "§ 6", "there", ['the cross-reference "§ 6" is plain text now']],
+  ["one element", `<w:fldSimple w:instr=" REF a ">${run("§ 6")}</w:fldSimple>`, "§ 6", "§ 7", []],
+  ["a date that Word fills in", field(" DATE ", run("3 May")), "3 May", "4 May", []],
+  ["a reading", RUBY(run("やまだ"), run("山田")), "山田", "田中", ['the reading "やまだ" above "山田" is gone']],
+])(
+  "what a program fills in comes back whole when a tracked change is rejected: %s",
+  (_, content, find, replace, told) => {
+    const document = wordFile(`<w:p>${run("See ")}${content}</w:p>`)
+    const { document: edited, notes } = editDocx(document, [{ find, replace }], { trackChanges: true })
+    const [before, after] = bodyOf(edited).split(/<w:ins .*?>/)
+    const rejected = before!
+      .replace(/<\/?w:del .*?>|<\/w:del>/g, "")
+      .replace(/w:del(Instr)?Text/g, (_, code) => (code ? "w:instrText" : "w:t"))
+    const plain = (xml: string) => xml.replaceAll(' xml:space="preserve"', "")
+    const whole = content.includes("fldSimple") ? field(" REF a ", run("§ 6")) : content
+    assert.equal(plain(rejected), `<w:p>${run("See ")}${whole}`)
+    assert.equal(after!.includes("REF"), replace === "§ 7")
+    assert.equal(textWithout("del", edited).replace(" REF a ", ""), `See ${replace}\n`)
+    assert.deepEqual(
+      notes,
+      told.map((note) => `edits[0]: ${note}`),
+    )
+  },
+)
 
 test("a title that Word takes from the file's properties is changed there too", () => {
   const CORE = "docProps/core.xml"

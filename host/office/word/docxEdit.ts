@@ -21,7 +21,7 @@ import { planReplace } from "./replacement.ts"
 import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
 import { applySplices, type Splice } from "./splices.ts"
 import { styleBelow } from "./styles.ts"
-import { planUnitEdits, textIn } from "./unitEdits.ts"
+import { type FormerUnit, formerUnit, planUnitEdits } from "./unitEdits.ts"
 import { findRanges, type TextRange } from "./wording.ts"
 
 /** Replaces wording, or inserts or deletes a paragraph or a table row. */
@@ -311,13 +311,13 @@ function replaceMatches(
   part: string,
   { revision, texts, note }: Editing,
 ): Draft {
-  const around = { texts, part, tracked: revision.tracked, isDeletion: !replace.trim(), note }
+  const around = { texts, part, revision, isDeletion: !replace.trim(), note }
   let edited = draft
   // From the last to the first, so that the places before a replacement hold and no new text is searched.
   for (const { place, range } of matches.toReversed()) {
-    let former: readonly string[] = []
+    let former: readonly FormerUnit[] = []
     edited = changed(edited, place, (xml, paragraph, units) => {
-      former = units.map((unit) => textIn(paragraph, unit))
+      former = units.map((unit) => formerUnit(xml, paragraph, unit))
       return planReplace(xml, paragraph, units, range, replace, revision, note)
     })
     if (former.length > 0)

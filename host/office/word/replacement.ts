@@ -64,6 +64,11 @@ function linesOf({ segments }: Paragraph, { start, end }: TextRange, replacement
  */
 function changesIn(stretches: readonly Stretch[], text: string): Change[] {
   if (textOf(stretches) === text) return []
+  const [first, last] = [stretches[0]!, stretches.at(-1)!]
+  if (stretches.length > 1 && text.startsWith(first.text) && !isMidWord(text, first.text.length))
+    return changesIn(stretches.slice(1), text.slice(first.text.length))
+  if (stretches.length > 1 && text.endsWith(last.text) && !isMidWord(text, text.length - last.text.length))
+    return changesIn(stretches.slice(0, -1), text.slice(0, -last.text.length))
   const longestFirst = [...stretches.keys()].sort((a, b) => stretches[b]!.text.length - stretches[a]!.text.length)
   for (const index of stretches.length > 1 ? longestFirst : []) {
     const own = stretches[index]!.text
@@ -93,14 +98,13 @@ function placeBetween(earlier: string, later: string, text: string): number {
   return behind >= 0 ? behind + last.length : onlyPlaceOf(/^\s*\S+/.exec(later)?.[0] ?? "", text)
 }
 
-const MID_WORD = /^[\p{L}\p{N}]{2}$/u
+const isMidWord = (text: string, at: number): boolean => /^[\p{L}\p{N}]{2}$/u.test(text.slice(at - 1, at + 1))
 
 /** Of whole words. -1 also when they stand there twice. */
 function onlyPlaceOf(words: string, text: string): number {
   const places: number[] = []
   for (let at = text.indexOf(words); words && at >= 0; at = text.indexOf(words, at + 1)) {
-    const [start, end] = [text.charAt(at - 1) + words[0], words.at(-1) + text.charAt(at + words.length)]
-    if (!MID_WORD.test(start) && !MID_WORD.test(end)) places.push(at)
+    if (!isMidWord(text, at) && !isMidWord(text, at + words.length)) places.push(at)
   }
   return places.length === 1 ? places[0]! : -1
 }
@@ -141,7 +145,7 @@ function planChange(
   return stretches.flatMap((stretch) => {
     const head = stretch.segments[0]!
     const run = runs[head.runIdx]
-    const earlier = run && insertionAround(xml, paragraph, run)
+    const earlier = run && insertionAround(xml, paragraph, run.start)
     // As in Word: what the same author has proposed before is simply written otherwise.
     if (earlier?.includes(` w:author="${xmlAttr(revision.author)}"`)) return stretch.segments.flatMap(silently)
     const removed = textToRunXml(stretch.text, "w:delText")
@@ -175,9 +179,13 @@ export function looksOfMost(texts: readonly (readonly [looks: string, text: stri
   return [...lengths].reduce((most, one) => (one[1] > most[1] ? one : most), ["", -1] as const)[0]
 }
 
-/** The start tag of the tracked insertion that the run stands in. */
-function insertionAround(xml: string, { innerStart }: Pick<Paragraph, "innerStart">, run: Run): string | undefined {
-  const before = xml.slice(innerStart, run.start)
+/** The start tag of the tracked insertion that the run at a place stands in. */
+export function insertionAround(
+  xml: string,
+  { innerStart }: Pick<Paragraph, "innerStart">,
+  place: number,
+): string | undefined {
+  const before = xml.slice(innerStart, place)
   if (!before.includes("<w:ins ")) return undefined
   const open: Tag[] = []
   for (const tag of scanTags(before))

@@ -1,9 +1,9 @@
 import { xmlAttr } from "../xml.ts"
 import { childrenOf } from "./elements.ts"
 import type { PackageTexts } from "./package.ts"
-import { type Paragraph, SECTION_END, type WordPart } from "./paragraphs.ts"
+import { type Paragraph, parsePart, type Run, SECTION_END, type WordPart } from "./paragraphs.ts"
 import { textToRunXml } from "./runText.ts"
-import type { Splice } from "./splices.ts"
+import { applySplices, type Splice } from "./splices.ts"
 import { findCloseIdx, scanTags } from "./tags.ts"
 
 /** Who changes the document, and whether as tracked changes that a reviewer accepts or rejects. */
@@ -57,25 +57,47 @@ export function markParagraphMark(pPrXml: string, marker: string): string {
 
 /** Turns a whole paragraph into a tracked deletion. */
 export function planTrackedParagraphDelete(xml: string, paragraph: Paragraph, revision: Revision): Splice[] {
-  const splices: Splice[] = []
-  let deletedTo = 0
   const edges = [...paragraph.fieldEnds, ...paragraph.fieldStarts]
   const staying = paragraph.runs.filter((run) => edges.some(({ start }) => run.start < start && start < run.end))
-  for (const run of paragraph.runs) {
-    // Runs within a run go with it, and nobody deletes what is deleted.
-    if (run.isDeleted || run.start < deletedTo || staying.includes(run)) continue
-    splices.push({ start: run.start, end: run.start, text: `${revisionTag("w:del", revision)}>` })
-    splices.push({ start: run.end, end: run.end, text: "</w:del>" })
-    deletedTo = run.end
-  }
-  for (const segment of paragraph.segments)
-    if (segment.kind === "t" && !staying.some(({ index }) => index === segment.runIdx))
-      splices.push({ start: segment.elStart, end: segment.elEnd, text: textToRunXml(segment.text, "w:delText") })
-
+  const splices = planDeletedRuns(paragraph, revision, staying)
   // With the mark of the paragraph would go the layout of the pages before it, or the end of a table of contents.
   if (paragraph.holds.has(SECTION_END) || edges.length > 0) return splices
   const marker = `${revisionTag("w:del", revision)}/>`
   const { start, end } = paragraph.pPr ?? { start: paragraph.innerStart, end: paragraph.innerStart }
   // Properties come first in a paragraph, also where its first run begins at the same place.
   return [{ start, end, text: markParagraphMark(xml.slice(start, end), marker) }, ...splices]
+}
+
+function planDeletedRuns({ runs, segments }: Paragraph, revision: Revision, staying: readonly Run[] = []): Splice[] {
+  const splices: Splice[] = []
+  let deletedTo = 0
+  for (const run of runs) {
+    // Runs within a run go with it, and nobody deletes what is deleted.
+    if (run.isDeleted || run.start < deletedTo || staying.includes(run)) continue
+    splices.push({ start: run.start, end: run.start, text: `${revisionTag("w:del", revision)}>` })
+    splices.push({ start: run.end, end: run.end, text: "</w:del>" })
+    deletedTo = run.end
+  }
+  for (const segment of segments)
+    if (segment.kind === "t" && !staying.some(({ index }) => index === segment.runIdx))
+      splices.push({ start: segment.elStart, end: segment.elEnd, text: textToRunXml(segment.text, "w:delText") })
+  return splices
+}
+
+/** A field of several runs, around its text. */
+export function fieldXml(code: string, content: string): string {
+  const step = (name: string) => `<w:r><w:fldChar w:fldCharType="${name}"/></w:r>`
+  const instruction = `<w:r><w:instrText xml:space="preserve">${code}</w:instrText></w:r>`
+  return step("begin") + instruction + step("separate") + content + step("end")
+}
+
+/** Whole runs as a tracked deletion. A field that is one element has to be written as runs for that. */
+export function deletedRuns(xml: string, revision: Revision): string {
+  const inRuns = xml.replace(/<w:fldSimple\s[^>]*?w:instr="([^"]*)"[^>]*>(.*?)<\/w:fldSimple>/gs, (_, code, content) =>
+    fieldXml(code, content),
+  )
+  const whole = `<w:p>${inRuns}</w:p>`
+  const splices = planDeletedRuns(parsePart(whole).paragraphs[0]!, revision)
+  const deleted = applySplices(whole, splices, "<w:p>".length, whole.length - "</w:p>".length)
+  return deleted.replace(/(<\/?w:)instrText(?=[\s>])/g, "$1delInstrText")
 }

@@ -64,3 +64,15 @@ test.each(["Piotr Wiśniewski;Kraków", "Pliki są zjawiskiem", "Spotkanie w pi�
   "in doubt a Polish computer reads Polish: %s",
   (text) => assert.equal(encodingByLetters(iconv.encode(text, "windows-1250"), "PL"), "windows-1250"),
 )
+
+test.each([
+  ["PL", "składkę na święta"],
+  ["PL", "Małgorzata Wójcik;Łódź"],
+  ["SK", "Ďakujem za správu, prosím pošlite faktúru"],
+  ["HR", "Željko Šarić;Šibenik"],
+  ["SI", "Prosim, pošljite račun do petka."],
+  ["PL", "Janez Novak;Škofljica"],
+])("on a computer in %s, both encodings of central Europe are told apart: %s", (country, text) => {
+  for (const encoding of ["iso-8859-2", "windows-1250"])
+    assert.equal(encodingByLetters(iconv.encode(text, encoding), country), encoding)
+})

@@ -52,9 +52,20 @@ export function encodingByLetters(content: Buffer, country = countryOfComputer):
   const told = guess(text, isWhole, "com")
   // No Windows program writes the ones of that name, and some of them differ by a few letters only.
   if (!LATIN.test(told) && !told.startsWith("iso-8859-")) return told
-  const own = guess(text, isWhole, country).replace("iso-8859-2", "windows-1250")
+  const own = likelier(text, guess(text, isWhole, country), country)
   if (told === "windows-1252") return letters.size < TELLING_LETTERS ? own : told
   return LATIN.test(told) && othersInWords(text, told, own) >= TELLING_IN_WORDS ? told : own
+}
+
+/**
+ * What Windows writes in central Europe differs from the other encoding there in ą, ś and ź, which only Polish has, and in
+ * š, ž, ť and ľ, which Polish lacks. Most of them would be signs in the wrong one; for the rest the computer tells.
+ */
+function likelier(text: Uint8Array, encoding: string, country: string): string {
+  if (encoding !== "iso-8859-2") return encoding
+  const [read, asWindows] = [encoding, "windows-1250"].map((name) => new TextDecoder(name).decode(text))
+  const missing = country === "PL" ? /[šžťľ]/i : /[ąśź]/i
+  return /[±¶¦¬»®©«µ]/.test(asWindows!) || !missing.test(read!) ? encoding : "windows-1250"
 }
 
 /** How many different letters beside others one encoding gives where the other one has something else. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { assert, test } from "vitest"
 import { createFakeHost } from "../../test/fakeHost.ts"
@@ -39,4 +39,20 @@ test("a staged file follows its source until somebody else has touched it", asyn
   assert.isTrue(existsSync(target), "what was not staged again is not ours")
 
   assert.isFalse(await stageFile(fake.host, join(fake.userData, "missing"), target))
+})
+
+test.skipIf(process.platform === "win32")("a script can be run where it was staged, also long ago", async () => {
+  using fake = createFakeHost()
+  const [source, target] = [join(fake.userData, "mixdown.sh"), join(fake.userData, "work.sh")]
+  mkdirSync(fake.userData, { recursive: true })
+  const isRunnable = () => (statSync(target).mode & 0o111) !== 0
+  writeFileSync(source, "#!/bin/sh")
+  await stageFile(fake.host, source, target)
+  assert.isFalse(isRunnable())
+  chmodSync(source, 0o755)
+  await stageFile(fake.host, source, target)
+  assert.isTrue(isRunnable())
+  writeFileSync(source, "#!/bin/sh\nls")
+  await stageFile(fake.host, source, target)
+  assert.isTrue(isRunnable())
 })

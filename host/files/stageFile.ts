@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto"
 import { createReadStream } from "node:fs"
-import { access, rm, stat } from "node:fs/promises"
+import { access, chmod, rm, stat } from "node:fs/promises"
 import { dirname } from "node:path"
 import { recordOf } from "../../common/json.ts"
 import type { Host } from "../host.ts"
@@ -25,11 +25,20 @@ export async function stageFile(host: Host, source: string, target: string): Pro
       if (present !== null && present !== lastStaged(host, target)) return false
       await replaceByCopy(target, source)
     }
+    await letRunAs(source, target)
     remember(host, target, wanted)
     return true
   } catch {
     return false // what cannot be read or copied is not there
   }
+}
+
+/** A script can be run from its copy too. */
+async function letRunAs(source: string, target: string): Promise<void> {
+  const right = (await stat(source)).mode & 0o111
+  const { mode } = await stat(target)
+  // Some drives know no such right.
+  if (right && !(mode & 0o111)) await chmod(target, (mode & 0o777) | right).catch(() => {})
 }
 
 /** Whether another file lies where the copy would be. A copy of this one that was changed since is none. */

@@ -36,17 +36,21 @@ export function refuseForeignWords(stored: readonly Uint8Array[], updates: reado
 }
 
 /** The same for the messages with which an account publishes a chat. */
-export function refuseForeignItems(content: string, { id, email }: Speaker): void {
-  const isOwn = (item: unknown) => isRecord(item) && item.authorId === id && item.authorEmail === email
+export function refuseForeignItems(content: string, me: Speaker): void {
+  const isOwn = (item: unknown) => isRecord(item) && isSignedBy(me, (field) => item[field])
   if (!listOf(parseJson(content)).every(isOwn)) refuse(403, foreignWords)
 }
+
+/** Accounts have no other name than their address, which is what others see above the message. */
+const isSignedBy = ({ id, email }: Speaker, read: (field: string) => unknown): boolean =>
+  read("authorId") === id && read("authorEmail") === email && read("authorName") === email
 
 const isWhole = ({ store }: Y.Doc): boolean => store.pendingStructs === null && store.pendingDs === null
 
 const idOf = (item: unknown): unknown => (item instanceof Y.Map ? item.get("id") : undefined)
 
-function isOwnItem(item: unknown, { id, email }: Speaker): boolean {
-  if (!(item instanceof Y.Map) || item.get("authorId") !== id || item.get("authorEmail") !== email) return false
+function isOwnItem(item: unknown, me: Speaker): boolean {
+  if (!(item instanceof Y.Map) || !isSignedBy(me, (field) => item.get(field))) return false
   // What lies deeper could be changed by others unseen.
   return ![...item.values()].some((value) => value instanceof Y.AbstractType)
 }

@@ -117,6 +117,12 @@ test("the others see that an answer is to come, and what was made in it", async 
   await bob.waitFor("No answer yet.")
   await bob.waitFor("Map of the fair")
   await bob.waitUntil(`!document.body.innerText.includes("No answer yet.")`)
+  const request = (await ada.modelRequests()).findLast(({ body }) => /Draw a map/.test(JSON.stringify(body)))
+  // Only what others wrote has a name, which tells the model who says "I".
+  assert.deepEqual(JSON.stringify(request).match(/<sent_by>.*?music/g), [
+    "<sent_by>bob@example.org, another person in this chat</sent_by>\\n\\nWhat about music",
+  ])
+  assert.lengthOf(JSON.stringify(request).match(/<sent_by>/g)!, 1)
 })
 
 test("a document of the server that was made in the chat opens for whoever has access to it", async () => {

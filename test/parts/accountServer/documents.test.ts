@@ -286,6 +286,7 @@ test("in a shared chat nobody speaks or changes anything in another's name", asy
   const share = (items: readonly object[]) =>
     ada.upsertCloudDoc({ kind: "chat", local_id: "c", title: "C", doc_kind: "chat", content: JSON.stringify(items) })
   assert.equal((await failureOf(share([said("a", asBob)]))).status, 403)
+  assert.equal((await failureOf(share([said("a", { ...asAda, authorName: "bob@example.com" })]))).status, 403)
   const { id } = await answerOf<CollabDocument>(share([said("a", asAda)]))
   await ada.collabAddShare(id, { email: "bob@example.com", role: "editor" })
 
@@ -304,6 +305,7 @@ test("in a shared chat nobody speaks or changes anything in another's name", asy
   const add = (item: object) => (items: Y.Array<Y.Map<unknown>>) => items.push([new Y.Map(Object.entries(item))])
   const refused: Record<string, Edit> = {
     "a message as somebody else": add(said("b", asAda)),
+    "a message under another name": add(said("b", { ...asBob, authorName: "You" })),
     "a message as nobody": add(said("b", { ...asBob, authorId: null })),
     "another message in place of one": (items) => items.insert(0, [new Y.Map(Object.entries(said("a", asBob)))]),
     "a change of what somebody said": (items) => items.get(0).set("json", "{}"),

@@ -11,6 +11,7 @@ import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { consultedChatSystemPrompt } from "../fences/linkedChats.ts"
 import { buildModelHistory } from "../history/modelHistory.ts"
+import { withSenders } from "../history/withSenders.ts"
 import { modelMessageText } from "../loop/messageSize.ts"
 
 const FALLBACK_MODELS: readonly string[] = ["anthropic/claude-sonnet-4.6", "anthropic/claude-haiku-4.5"]
@@ -83,8 +84,9 @@ function modelOf(linked: Chat): string | undefined {
 }
 
 /** The conversation of the linked chat, condensed when it is long. */
-async function briefing({ messages, artifacts }: Chat): Promise<string> {
-  const transcript = buildModelHistory(sinceClear(messages), artifacts, { hearing: false })
+async function briefing(chat: Chat): Promise<string> {
+  const messages = withSenders(chat, sinceClear(chat.messages))
+  const transcript = buildModelHistory(messages, chat.artifacts, { hearing: false })
     .map((message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`)
     .join("\n\n")
   if (transcript.length <= TRANSCRIPT_CHARS) return transcript

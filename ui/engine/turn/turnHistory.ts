@@ -11,6 +11,7 @@ import { withoutCommands } from "../history/contextCommands.ts"
 import { earlierAttemptsBlock } from "../history/earlierAttempts.ts"
 import { buildModelHistory, prependToLastUserMessage } from "../history/modelHistory.ts"
 import { type LoadedTranscripts, loadTurnTranscripts } from "../history/turnTranscripts.ts"
+import { withSenders } from "../history/withSenders.ts"
 import { buildWorkingSet, workingSetBlock } from "../history/workingSet.ts"
 import type { TurnMemory } from "../prompt/systemPrompt.ts"
 import type { TurnModel } from "./turnModel.ts"
@@ -36,7 +37,7 @@ export async function turnHistory(
   // In a shared chat others may already have written below it.
   const answer = chat.messages.findIndex(({ id }) => id === answerId)
   const before = chat.messages.slice(start, answer < 0 ? undefined : answer)
-  const readable = withoutCommands(mapChanged(before, asFarAsItHasCome))
+  const readable = withSenders(chat, withoutCommands(mapChanged(before, asFarAsItHasCome)))
   const told = chat.isAssistant ? mapChanged(readable, withItsTime) : readable
   const [sent, loaded] = await Promise.all([
     withPreparedAttachments(told, model.hearing),
@@ -45,7 +46,7 @@ export async function turnHistory(
   const { transcripts } = loaded
   const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })
   if (chat.compaction?.summary && start === folded) {
-    const own = keptUserMessages(withoutCommands(sinceClear(chat.messages.slice(0, start))))
+    const own = keptUserMessages(withSenders(chat, withoutCommands(sinceClear(chat.messages.slice(0, start)))))
     messages.unshift({ role: "user", content: compactionSummaryMessage(chat.compaction.summary, own) })
   }
   if (model.isPersonal) return { messages, ...loaded }

@@ -26,7 +26,6 @@ const verdicts = [
   ["a missed run is caught up when asked", { nextRunAt: slot, catchUp: true }, 61_000, "catchup"],
   ["a missed run is skipped otherwise", { nextRunAt: slot }, 61_000, "skip"],
   ["never runs twice at once", { nextRunAt: slot, running: true, runningSince: slot }, HOUR, "wait"],
-  ["a run of which nobody reports is given up", { running: true, runningSince: slot }, 6 * HOUR + 1, "release"],
   ["stays off", { nextRunAt: slot, enabled: false }, 0, "wait"],
 ] as const
 
@@ -168,17 +167,22 @@ test("the third failure in a row switches a routine off, and whoever runs or swi
   }
 })
 
-test("what becomes of a run that was given up takes the place of that error", async () => {
-  const { fake, runs, save } = start()
+test("a run goes on after the computer has slept, and none is begun beside it or for the times that it took", async () => {
+  const { fake, due, runs, save, finish } = start()
   using _ = fake
-  await save({})
+  await save({ schedule: hourly, catchUp: true })
   await fake.request("routines.ready")
-  const { runId: id } = (await fake.request("routines.fire", sample.id)) as { runId: string }
-  vi.setSystemTime(at("02T15:00"))
+  vi.setSystemTime(at("02T09:00"))
   vi.advanceTimersByTime(60_000)
-  assert.match((await runs())[0]!.error!, /closed or reloaded/)
-  await fake.request("routines.record", { id, routineId: sample.id, status: "succeeded", output: "Done." })
-  assert.notProperty((await runs())[0], "error")
+  const { runId: id } = due()[0]!
+  await fake.request("routines.record", { id, routineId: sample.id, status: "running", hasOnlyWaited: true })
+  vi.setSystemTime(at("02T20:10"))
+  vi.advanceTimersByTime(60_000)
+  expect(await runs()).toMatchObject([{ id, status: "running" }])
+  await fake.request("routines.record", { id, routineId: sample.id, status: "succeeded" })
+  await finish({ ok: true })
+  vi.advanceTimersByTime(60_000)
+  assert.lengthOf(due(), 1)
 })
 
 test("a run that ends with the application or its page counts as failed, and the routine goes on", async () => {
@@ -228,7 +232,8 @@ test.each([
   await fake.ready()
   await fake.request("routines.ready")
   vi.advanceTimersByTime(60_000)
-  expect(due()).toMatchObject(Array.from({ length: runs }, () => ({ trigger: "catchup" })))
+  // The run that only waited doesn't count, or a routine of one run would be refused it.
+  expect(due()).toMatchObject(Array.from({ length: runs }, () => ({ trigger: "catchup", routine: { runCount: 1 } })))
 })
 
 test("a one-off is off once it has run, and cannot be switched on again", async () => {

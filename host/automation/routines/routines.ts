@@ -30,9 +30,9 @@ const randomPart = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
 export function createRoutines(host: SharedHost) {
   const folder = createRecordFolder<Routine>(() => host.dataFile("routines"), 80, isWhole)
   const log = createRunLog(() => host.dataFile("routines/runs"))
-  /** Those that can run what is due, and those that do. */
+  /** Those that live, and those of them that can run what is due. */
+  const pages = new Set<SharedPage>()
   const helpers = new Set<SharedPage>()
-  const watched = new Set<SharedPage>()
 
   const list = () => folder.readAll().toSorted((a, b) => a.name.localeCompare(b.name))
 
@@ -81,11 +81,10 @@ export function createRoutines(host: SharedHost) {
       // Deleted during the run, and its log with it.
       if (!routine) return {}
       const droppedUsd = log.record(run)
-      // Who still reports on it goes on with it.
-      const isHeard = run.status === "running" && run.id === routine.runningRunId
       // A limit on what a routine may spend counts all of its runs.
-      const dropped = droppedUsd > 0 && { droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd }
-      if (isHeard || dropped) folder.writeOne({ ...routine, ...(isHeard && { runningSince: Date.now() }), ...dropped })
+      if (droppedUsd > 0) {
+        folder.writeOne({ ...routine, droppedCostUsd: (routine.droppedCostUsd ?? 0) + droppedUsd })
+      }
       return {}
     })
   }
@@ -118,19 +117,27 @@ export function createRoutines(host: SharedHost) {
     return runId
   }
 
-  /** Gives up on a run of which nobody will report the end. */
+  /** Its page has gone, so nobody will report the end of the run. Asleep or silent, a page still goes on with it. */
+  const isLost = ({ running, runningPage }: Routine) => running && ![...pages].some(({ id }) => id === runningPage)
+
   function release(routine: Routine, error: string): void {
     const { id: routineId, runningRunId: id } = routine
     const run = log.runs(routineId).find((one) => one.id === id)
     // The chat that it has begun is the one to keep going.
     const begun = routine.target?.kind === "rolling" && run?.chatId
-    // One that has only waited for its model provider gives its time back, to be caught up. The last one had ended them.
+    // One that has only waited for its model provider gives its time back, to be caught up, and doesn't count as a run.
+    // The last one had ended them.
     const isOn = routine.enabled || routine.disabledReason?.startsWith("Finished")
     const isFree = isOn && routine.catchUp && run?.hasOnlyWaited
     write({
       ...routine,
       ...NOT_RUNNING,
-      ...(isFree && { enabled: true, disabledReason: undefined, nextRunAt: run.startedAt }),
+      ...(isFree && {
+        enabled: true,
+        disabledReason: undefined,
+        nextRunAt: run.startedAt,
+        runCount: (routine.runCount ?? 1) - 1,
+      }),
       ...(begun && { liveChatId: run.chatId, iteration: run.iteration ?? routine.iteration }),
     })
     if (id) recordRun({ id, routineId, status: "failed", endedAt: Date.now(), error })
@@ -146,9 +153,9 @@ export function createRoutines(host: SharedHost) {
     }
   }
 
-  function releaseWhere(isLost: (routine: Routine) => boolean, error: string): void {
+  function releaseLost(error: string): void {
     forEach((routine) => {
-      if (routine.running && isLost(routine)) release(routine, error)
+      if (isLost(routine)) release(routine, error)
     })
   }
 
@@ -163,7 +170,8 @@ export function createRoutines(host: SharedHost) {
 
   function tend(routine: Routine, now: number, page: SharedPage): void {
     const verdict = judgeRoutine(routine, now)
-    if (verdict === "release") {
+    if (isLost(routine)) {
+      // It could not be written when the page went.
       release(routine, RELOADED)
     } else if (verdict === "skip") {
       // An interval goes on from the time that was missed: begun anew each morning, a long one would never be over.
@@ -178,30 +186,29 @@ export function createRoutines(host: SharedHost) {
 
   /** Called by each page that can run what is due; until then nothing is. */
   function ready(from: SharedPage, canRun = true): HostResult {
+    watch(from)
     if (!canRun) {
       helpers.delete(from)
       return { ok: true }
     }
     helpers.add(from)
-    watch(from)
     setTimeout(tick, FIRST_TICK_AFTER_MS).unref()
     return { ok: true }
   }
 
   function watch(page: SharedPage): void {
-    if (watched.has(page)) return
-    watched.add(page)
+    if (pages.has(page)) return
+    pages.add(page)
     page.onGone(() => {
-      watched.delete(page)
+      pages.delete(page)
       helpers.delete(page)
-      releaseWhere(({ runningPage }) => runningPage === page.id, RELOADED)
+      releaseLost(RELOADED)
     })
   }
 
   function start(): () => void {
     // A window of another instance may have outlived the one that had the clock.
-    const isLost = ({ runningPage }: Routine) => ![...helpers].some(({ id }) => id === runningPage)
-    releaseWhere(isLost, "The app closed while this run was in flight.")
+    releaseLost("The app closed while this run was in flight.")
     const timer = setInterval(tick, TICK_MS).unref()
     return () => {
       clearInterval(timer)

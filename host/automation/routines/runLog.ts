@@ -34,7 +34,7 @@ export function createRunLog(folder: () => string) {
     record(run: RoutineRunPatch): number {
       const known = read(run.routineId)
       const isNew = !known.some(({ id }) => id === run.id)
-      // What becomes of a run that was given up during a long sleep takes the place of that error.
+      // What becomes of a run takes the place of what it waited for.
       const laidOver = (other: RoutineRun) => ({ ...other, ...(run.status && { error: undefined }), ...run })
       const runs = isNew ? [...known, run] : known.map((other) => (other.id === run.id ? laidOver(other) : other))
       const lines = runs.slice(-MAX_RUN_RECORDS).map((line) => `${JSON.stringify(line)}\n`)

@@ -57,15 +57,21 @@ export async function complete(
   const ended = AbortSignal.any([signal, wait.signal])
   try {
     for (;;) {
+      let hasBegun = false
+      const onAnswer = () => {
+        hasBegun = true
+        wait.heard()
+      }
       payer.check?.()
       try {
-        return await askOnce(models, body, ended, payer, () => wait.heard())
+        return await askOnce(models, body, ended, payer, onAnswer)
       } catch (thrown) {
         if (ended.aborted) throw thrown
         const error = thrown instanceof Refusal ? new HttpError(thrown.status, thrown.message) : thrown
         const isPatient = payer.waits !== undefined
         const { waitsUntil } = payer
-        const step = judgeFailure(error, { retries, gatewayDown, hasNextModel: false, isPatient, waitsUntil, waits })
+        const turn = { retries, gatewayDown, hasBegun, hasNextModel: false, isPatient, waitsUntil, waits }
+        const step = judgeFailure(error, turn)
         if (step.kind !== "retry" && step.kind !== "wait") throw inUsersWords(thrown)
         retries = step.kind === "retry" ? retries + 1 : 0
         if (step.kind === "wait") waits++

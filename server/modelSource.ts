@@ -11,6 +11,7 @@ import {
   PROVIDERS,
   type ProviderDef,
 } from "../common/models/providers.ts"
+import { isAwayStatus } from "../common/models/retryRules.ts"
 import type { ModelKey, StandInModel } from "../common/records/localServer.ts"
 import { refuse } from "./refusals.ts"
 
@@ -18,6 +19,8 @@ import { refuse } from "./refusals.ts"
 const agent = new Agent({ headersTimeout: 0, bodyTimeout: 0, connect: { timeout: 15_000 } })
 
 const listingMs = 20_000
+/** Not 502: the application would take the gateway for down, and wait minutes for it. */
+const AWAY = 523
 /** Only the messages of a chat are routed. Whatever else is set to Auto arrives under that name, which nobody knows. */
 const ROUTER_EVERYDAY_MODEL = workingModel.slug
 
@@ -84,7 +87,8 @@ export class ModelSource {
     if (models.length > 0) return models
     if (answer.status === 404 && provider?.documentedModels) return provider.documentedModels.map((id) => ({ id }))
     if (!provider && answer.status < 500) return null
-    const status = answer.status === 429 || answer.status >= 500 ? 500 : 403
+    const isAway = isAwayStatus(answer.status)
+    const status = isAway ? AWAY : answer.status === 429 || answer.status >= 500 ? 500 : 403
     return refuse(
       status,
       `The model provider listed no models (it answered ${answer.status}). Check the key in ${keySettings}.`,
@@ -107,8 +111,7 @@ export class ModelSource {
       body,
       dispatcher: agent,
       signal,
-      // Not 502: the application would take the gateway for down, and wait minutes for it.
-    }).catch(() => refuse(523, this.#unreachable()))
+    }).catch(() => refuse(AWAY, this.#unreachable()))
     if (answer.status !== 401) return answer
     await answer.body?.cancel()
     // 401 would make the application refresh its own sign-in.

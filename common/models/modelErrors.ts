@@ -43,6 +43,8 @@ export class ReportedFailure extends Error {
 
 /** What had arrived of an answer that broke off. */
 interface PartialAnswer {
+  /** Of a text, of thoughts or of a tool call. */
+  readonly hasBegun: boolean
   readonly deliveredChars: number
   readonly partialUsage: RawUsage | null
   readonly partialToolCalls: boolean

@@ -67,9 +67,15 @@ const isModelDownError = (error: unknown): boolean =>
 export const isGatewayDown = (error: unknown): boolean =>
   error instanceof HttpError && [502, 503, 504].includes(error.status)
 
-/** Nobody is reached, or who answers can't do anything now. A missing model is not back by itself. */
+/** What a gateway says of a server that it can't reach, or that can take nothing now. */
+export const isAwayStatus = (status: number): boolean =>
+  [502, 503, 504].includes(status) || (status >= 520 && status <= 529)
+
+/** Nobody is reached, or who answers says so. A missing model is not back by itself. */
 const isAway = (error: unknown): boolean =>
-  error instanceof HttpError ? error.status >= 500 && !isModelDownError(error) : /fetch failed/.test(messageOf(error))
+  error instanceof HttpError
+    ? isAwayStatus(error.status) && !isModelDownError(error)
+    : /fetch failed/.test(messageOf(error))
 
 type NextStep =
   | { readonly kind: "retry"; readonly delayMs: number; readonly maxAttempts: number }
@@ -82,6 +88,8 @@ interface TurnSoFar {
   readonly retries: number
   /** An earlier failure was one of the gateway. */
   readonly gatewayDown: boolean
+  /** A part of the answer had come: its provider is there, and each further try is paid for. */
+  readonly hasBegun: boolean
   readonly hasNextModel: boolean
   /** Whoever waits sees why, and can end it. */
   readonly isPatient: boolean
@@ -93,7 +101,7 @@ interface TurnSoFar {
 
 /** What to do after a failed attempt. */
 export function judgeFailure(error: unknown, turn: TurnSoFar): NextStep {
-  const { retries, gatewayDown, hasNextModel, isPatient, waitsUntil = 0, waits } = turn
+  const { retries, gatewayDown, hasBegun, hasNextModel, isPatient, waitsUntil = 0, waits } = turn
   if (hasNextModel && isModelDownError(error)) return { kind: "failOver" }
   if (!isTransient(error)) return { kind: "fail", ev: "fatal" }
   const isDown = isPatient && (gatewayDown || isGatewayDown(error))
@@ -104,7 +112,7 @@ export function judgeFailure(error: unknown, turn: TurnSoFar): NextStep {
   }
   if (hasNextModel && !meetsEveryModel(error)) return { kind: "failOver" }
   const leftMs = waitsUntil - Date.now()
-  if (leftMs <= 0 || !isAway(error)) return { kind: "fail", ev: "exhausted" }
+  if (leftMs <= 0 || hasBegun || !isAway(error)) return { kind: "fail", ev: "exhausted" }
   return { kind: "wait", delayMs: Math.min(FIRST_PAUSE_MS * 2 ** waits, LONGEST_PAUSE_MS, leftMs) }
 }
 

@@ -92,6 +92,7 @@ export async function streamCompletion(
       error = thrown
     }
 
+    const hasBegun = error instanceof BrokenAnswer && error.arrived.hasBegun
     const isCounted = error instanceof BrokenAnswer && error.arrived.partialUsage !== null
     if (signal.aborted && !isCounted) onEvent({ type: "uncounted" })
     if (error instanceof BrokenAnswer) {
@@ -123,7 +124,8 @@ export async function streamCompletion(
 
     const { waitsUntil } = request
     const hasNextModel = next !== undefined
-    const step = judgeFailure(error, { retries, gatewayDown, hasNextModel, isPatient: true, waitsUntil, waits })
+    const turn = { retries, gatewayDown, hasBegun, hasNextModel, isPatient: true, waitsUntil, waits }
+    const step = judgeFailure(error, turn)
     switch (step.kind) {
       case "retry": {
         const { delayMs, maxAttempts } = step

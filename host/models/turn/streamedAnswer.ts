@@ -94,6 +94,7 @@ export class StreamedAnswer {
 
   broken(failure: unknown): BrokenAnswer {
     return new BrokenAnswer(failure, {
+      hasBegun: this.#firstAt !== null || this.#calls.size > 0,
       deliveredChars: this.#content.length,
       partialUsage: this.usage,
       partialToolCalls: this.#calls.size > 0,

@@ -365,6 +365,21 @@ test("a turn that fails in the middle of its answer tells what it has spent", as
   assert.deepEqual(events, [{ type: "spent", usage: { ...usage, cost: 2 } }])
 })
 
+test("scheduled work doesn't wait for a provider that breaks off its answers, in a turn and on the server", async () => {
+  const half = { choices: [{ delta: { content: "Half" } }] }
+  const openAi = await playProvider(["gpt-9"], () => [half, { error: { code: 503, message: "Overloaded." } }])
+  const byo = { ...keyOf("openai", openAi), responses: false, reasoning: true }
+  const question = { model: "gpt-9", messages: [] }
+  const waitsUntil = Date.now() + 60 * 60_000
+  const { signal } = new AbortController()
+  const turn = streamCompletion({ ...question, waitsUntil, byo }, () => {}, signal, { wait: async () => {} })
+  const answer = complete(new Models(null, [byo]), question, signal, { waitsUntil, spend() {} })
+  assert.deepEqual(
+    (await Promise.all([failureOf(turn), failureOf(answer)])).map(({ message }) => message),
+    ["Server 503: Overloaded.", "Overloaded."],
+  )
+})
+
 test.each([
   ["what it has cost", { prompt_tokens: 1_000_000 }, { type: "spent", usage: { prompt_tokens: 1_000_000, cost: 2 } }],
   ["that nobody knows what it has cost", undefined, { type: "uncounted" }],

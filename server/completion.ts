@@ -30,9 +30,9 @@ export interface Payer {
   spend(credits: number | null): void
   /**
    * Hears every second why there is no answer yet, and null once that is over. Fails when there is to be no waiting.
-   * Without it, a provider that is down is not waited for.
+   * Without it, a provider that is down is not waited for. `isAway`: longer than in a chat.
    */
-  waits?(reason: string | null): void
+  waits?(reason: string | null, isAway: boolean): void
   /** Until when a provider that is away is waited for. Without it, no longer than in a chat. */
   readonly waitsUntil?: number
 }
@@ -53,7 +53,7 @@ export async function complete(
   let retries = 0
   let waits = 0
   let gatewayDown = false
-  const wait = new AnswerWait((reason) => payer.waits?.(reason))
+  const wait = new AnswerWait((reason) => payer.waits?.(reason, waits > 0))
   const ended = AbortSignal.any([signal, wait.signal])
   try {
     for (;;) {

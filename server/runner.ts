@@ -190,14 +190,14 @@ export class Runner {
       },
     }
     // What kept it waiting when the program was ended is over.
-    this.#noteDelay(id, null)
+    this.#noteDelay(run, null)
     return runStep(step, run.state, {
       models,
       tools: new CloudTools(place, step.docPermissions),
       writtenBefore: writtenBefore(run),
       signal,
       refusal: () => (isRunning() ? limitRefusal(db, run.automation) : stopped),
-      delayed: (reason) => this.#noteDelay(id, reason),
+      delayed: (reason, isAway) => this.#noteDelay(run, reason, isAway),
       waitsUntil: this.#waitsUntil(run),
       progress: (segments, credits, toolCalls) => {
         const told = [...run.progress.segments, ...segments.map((segment) => ({ ...segment, step: stepName(run) }))]
@@ -238,8 +238,11 @@ export class Runner {
     return Date.now() + (untilNextMs > 0 ? Math.min(untilNextMs, DAY_MS) : DAY_MS)
   }
 
-  /** Keeps why the run gets no answer from its model. Nobody who has stopped a run wants to wait for one. */
-  #noteDelay(id: string, reason: string | null): void {
+  /**
+   * Keeps why the run gets no answer from its model. Nobody who has stopped a run wants to wait for one, or for a
+   * provider that is away once the automation has been switched off.
+   */
+  #noteDelay({ progress: { id } }: StoredRun, reason: string | null, isAway = false): void {
     const { db } = this.#place
     const run = runById(db, id)
     if (run?.progress.status !== "running") {
@@ -247,12 +250,18 @@ export class Runner {
       return
     }
     const { progress } = run
-    if (reason && progress.control === "stop") {
+    if (reason && (progress.control === "stop" || (isAway && this.#isSwitchedOff(run)))) {
       saveRun(db, { ...run, progress: finished(progress, "canceled", this.#at()) })
       throw new StepEnded(stopped)
     }
     if ((progress.delay ?? null) === reason) return
     saveRun(db, { ...run, progress: { ...progress, delay: reason ?? undefined } })
+  }
+
+  /** Since the run was made. A one-off is off by itself. */
+  #isSwitchedOff({ automation, progress }: StoredRun): boolean {
+    const { enabled, paused_at } = automationById(this.#place.db, automation)!
+    return !enabled && paused_at >= Date.parse(progress.created_at)
   }
 
   /** A looping automation works on with its own result, until a rule says stop. */

@@ -41,8 +41,11 @@ export interface StepPlace {
   readonly signal: AbortSignal
   /** Why the step may not go on; null while it may. Asked before each request to a model. */
   readonly refusal: () => string | null
-  /** Hears why a model gives no answer, and null when there is no such wait any more. Fails when the step is to end. */
-  readonly delayed: (reason: string | null) => void
+  /**
+   * Hears why a model gives no answer, and null when there is no such wait any more. Fails when the step is to end.
+   * `isAway`: its provider is waited for longer than in a chat.
+   */
+  readonly delayed: (reason: string | null, isAway: boolean) => void
   /** Until when a model provider that is away is waited for. */
   readonly waitsUntil: number
   /** Called after each answer of a model and each tool call. Nobody may know what the answer has cost. */
@@ -153,10 +156,10 @@ class StepWork {
         if (reason) throw new StepEnded(reason)
       },
       spend: (credits) => progress(this.#segments(), credits, 0),
-      waits: (reason) => {
+      waits: (reason, isAway) => {
         if (reason) this.#delays.set(body, reason)
         else this.#delays.delete(body)
-        delayed([...this.#delays.values()][0] ?? null)
+        delayed([...this.#delays.values()][0] ?? null, isAway)
       },
       waitsUntil,
     })

@@ -550,7 +550,7 @@ test("a clock that was ahead for a while keeps no schedule silent", async () => 
   assert.deepEqual(await nextRuns(at), ["2026-03-07T15:05:00.000Z", "2026-03-07T17:00:00.000Z"])
 })
 
-test("a scheduled run waits for a provider that is away, and a run on demand doesn't", async () => {
+test("a scheduled run waits for a provider that is away until it is switched off, and a run on demand doesn't", async () => {
   const folder = newFolder()
   const provider = await playProvider(["one"])
   const keys = { folder, modelKeys: [{ base: provider.base, headers: {}, provider: "mistral" }] } as const
@@ -559,6 +559,9 @@ test("a scheduled run waits for a provider that is away, and a run on demand doe
   await client.signup("ada@example.com", password)
   const daily = { trigger_kind: "schedule", schedule_type: "daily", at_hour: 9, at_minute: 0, enabled: true }
   const { id } = await create(client, [step("One", "Go")], { ...daily, timezone: "UTC" })
+  const { id: offId } = await create(client, [step("One", "Go")], { ...daily, timezone: "UTC" })
+  const once = { ...daily, schedule_type: "once", run_at: "2026-03-07T09:00:00Z" }
+  const { id: onceId } = await create(client, [step("One", "Go")], once)
   const onDemand = await create(client, [step("One", "Go")], { instruction: "[wf:2]" })
   await server.close()
 
@@ -567,9 +570,16 @@ test("a scheduled run waits for a provider that is away, and a run on demand doe
   const { client: next } = openDevice(later, kept)
   await next.login("ada@example.com", password)
   await reach(next, await start(next, onDemand.id), "failed")
-  const [run] = (await answerOf<{ runs: WorkflowRun[] }>(next.routineRuns(id))).runs
+  const runOf = async (id: string) => (await answerOf<{ runs: WorkflowRun[] }>(next.routineRuns(id))).runs[0]!.id
+  const run = await runOf(id)
   const delay = "Waiting for the model provider: Could not reach Mistral. Check your internet connection."
-  assert.deepInclude(await answerOf<CloudRunProgress>(next.runProgress(run!.id)), { status: "running", delay })
+  assert.deepInclude(await answerOf<CloudRunProgress>(next.runProgress(run)), { status: "running", delay })
+  await next.pauseRoutine(offId)
+  await reach(next, await runOf(offId), "canceled")
+  // It was off by itself when it began.
+  await next.pauseRoutine(onceId)
   provider.isAway = false
-  assert.equal((await reach(next, run!.id, "succeeded")).output_text, "Fine.")
+  for (const waiting of [run, await runOf(onceId)]) {
+    assert.equal((await reach(next, waiting, "succeeded")).output_text, "Fine.")
+  }
 })

@@ -121,6 +121,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     const wait = (awaited[chatId] ?? 0) > Date.now() ? awaited[chatId]! : 0
     const hasBegun = Boolean(chats[chatId]?.messages.at(-1)?.segments.length)
     const hasOnlyWaited = !hasBegun && (wait > 0 || reported.hasOnlyWaited)
+    if ((wait || hasOnlyWaited) && isTurnedOff(routine) && !userStoppedChats.has(chatId)) return stopStreaming(chatId)
     if (wait === reported.wait && hasOnlyWaited === reported.hasOnlyWaited) return
     reported = { wait, hasOnlyWaited }
     void report({ status: "running", hasOnlyWaited, ...(wait && { error: "Waiting for the model provider." }) })
@@ -168,6 +169,10 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     ...(reason ? { disable: true, disableReason: reason } : {}),
   }
 }
+
+/** Since the run has begun. A one-off was off by then, and is to be done. */
+const isTurnedOff = ({ id, enabled }: Routine): boolean =>
+  enabled && !useAppStore.getState().routines.find((routine) => routine.id === id)?.enabled
 
 function failureOf(isDone: boolean, reply: Reply, before: Reply): string | undefined {
   if (!isDone) return "The run was still going after an hour, so it was stopped."

@@ -11,7 +11,9 @@ export const mcp = {
     add: request<(engine: McpEngine, server: McpServerInput) => HostResult>(),
     remove: request<(engine: McpEngine, name: string) => HostResult>(),
     setEnabled: request<(engine: McpEngine, name: string, enabled: boolean) => HostResult>(),
-    pmrToolSchemas: request<() => readonly ToolSchema[] | { readonly tools: readonly ToolSchema[] }>(),
+    /** `isUnattended`: also with the tools of servers that take long to start. */
+    pmrToolSchemas:
+      request<(isUnattended?: boolean) => readonly ToolSchema[] | { readonly tools: readonly ToolSchema[] }>(),
     ensurePmr: request<(engine: McpEngine) => { readonly ok: boolean; readonly [field: string]: unknown }>(),
   },
 }

@@ -12,8 +12,8 @@ import type { McpServerConfig, McpServerStore } from "./mcpServers.ts"
 import { plainSchema } from "./plainSchema.ts"
 
 /**
- * So long a turn waits for a server, and the list for one that has failed before. Its package came when the user added
- * it, and it joins a later turn when it answers after all.
+ * So long a turn that somebody watches waits for a server, and the list for one that has failed before. Its package came
+ * when the user added it, and it joins a later turn when it answers after all.
  */
 const SHORT_PATIENCE_MS = 5000
 
@@ -24,7 +24,8 @@ export interface McpClient {
   addServer(input: McpServerInput): Promise<HostResult>
   removeServer(name: string): HostResult
   setServerEnabled(name: string, enabled: boolean): HostResult
-  getToolSchemas(): Promise<ToolSchema[]>
+  /** `isUnattended`: nobody watches the run, which has no later turn, so it waits for every server. */
+  getToolSchemas(isUnattended?: boolean): Promise<ToolSchema[]>
   /** The result as text. Failures of tools and servers come back as text too. */
   invoke(name: string, args: unknown): Promise<string>
   hasServers(): boolean
@@ -101,7 +102,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     else entry.connection?.close()
   }
 
-  async function ensureConnected(waiting: "turn" | "list"): Promise<void> {
+  async function ensureConnected(waiting: "turn" | "list" | "unattended"): Promise<void> {
     const wanted = store.read().filter((server) => server.name && server.enabled)
     const names = new Set(wanted.map((server) => server.name))
     for (const name of [...entries.keys()]) if (!names.has(name)) drop(name)
@@ -112,7 +113,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
         if (entry?.connection?.closed === false) return undefined
         const hasFailed = entry?.connection === null
         const rising = bringUp(server)
-        if (waiting === "list" && !hasFailed) return rising
+        if (waiting === "unattended" || (waiting === "list" && !hasFailed)) return rising
         return Promise.race([rising, wait(SHORT_PATIENCE_MS, undefined, { ref: false })])
       }),
     )
@@ -190,8 +191,8 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     addServer: (input) => attemptAsync(() => addServer(input)),
     removeServer: (name) => attempt(() => removeServer(checkedName(name))),
     setServerEnabled: (name, enabled) => attempt(() => setServerEnabled(checkedName(name), enabled)),
-    async getToolSchemas() {
-      await ensureConnected("turn")
+    async getToolSchemas(isUnattended) {
+      await ensureConnected(isUnattended ? "unattended" : "turn")
       rebuildRoute()
       return [...toolRoute].map(([name, { server, tool }]) => schemaOf(name, server, tool))
     },

@@ -26,7 +26,7 @@ export function registerMcpIpc(host: Host, client: McpClient): void {
       ? client.setServerEnabled(name, enabled !== false)
       : { ok: false, error: "Enable/disable is only available for Pelmora-hosted servers." },
   )
-  host.handle("mcp.pmrToolSchemas", () => client.getToolSchemas().catch(() => []))
+  host.handle("mcp.pmrToolSchemas", (isUnattended) => client.getToolSchemas(isUnattended).catch(() => []))
 }
 
 /** An agent does not tell how many tools a server has, nor how it is reached. */

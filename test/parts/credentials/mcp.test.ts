@@ -108,7 +108,7 @@ test("a server that ends at its start is quoted, without the token", () =>
     assert.deepEqual(refused, { ok: false, error: "Could not connect: Connection closed: No database at …" })
   }))
 
-test("a server that hangs delays a turn for five seconds, and nobody once it is switched off", () =>
+test("a server that hangs delays a turn for five seconds, one that nobody watches for longer, and none once it is off", () =>
   withHost(async ({ add, setEnabled, tools, rows }, fake) => {
     await add({ name: "good", command: process.execPath, args: [script] })
     const file = join(fake.userData, "pmr-mcp.json")
@@ -117,13 +117,18 @@ test("a server that hangs delays a turn for five seconds, and nobody once it is 
       file,
       JSON.stringify({ servers: [{ name: "bad", command: `${process.execPath} ${script} hang` }, ...servers] }),
     )
+    const unattended = fake.request("mcp.pmrToolSchemas", true)
     assert.lengthOf(await tools(), 6)
     const offered = tools()
-    assert.equal(await Promise.race([offered, new Promise((resolve) => setTimeout(resolve, 300, "waits"))]), "waits")
+    assert.equal(
+      await Promise.race([offered, unattended, new Promise((resolve) => setTimeout(resolve, 300, "waits"))]),
+      "waits",
+    )
     const shown = (await fake.request("mcp.list", "pmr", true)) as { servers: McpServerStatus[] }
     assert.deepInclude(shown.servers[0], { name: "bad", enabled: true, isConnecting: true })
     await setEnabled("bad", false)
     assert.lengthOf(await offered, 6)
+    assert.lengthOf((await unattended) as unknown[], 6)
     assert.deepInclude((await rows())[0], { name: "bad", enabled: false, connected: false, tools: 0, error: null })
   }))
 

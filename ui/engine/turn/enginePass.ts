@@ -129,7 +129,7 @@ async function answerWithTools(
   const chat = chatInTurn(chatOf(turn.chatId), turn)
   const [system, extraTools, history] = await Promise.all([
     turnSystemPrompt({ chat, folder, playbook, model, memory, isAssistant: turn.assistant }),
-    offeredTools(chat, model.isPersonal),
+    offeredTools(chat, model.isPersonal, turn.unattended),
     turnHistory(chat, reply.messageId, model, memory, pass.retryAfter),
   ])
   const gate = createPermissionGate(turn, reply, folder)

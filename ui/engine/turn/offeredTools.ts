@@ -34,7 +34,11 @@ type Offer = readonly ToolSchema[] | false | undefined
  * The tools that a turn offers beside the host's. Each group has its condition; the order is kept, because providers
  * reuse what they have read of a request only up to the first difference.
  */
-export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promise<readonly ToolSchema[]> {
+export async function offeredTools(
+  chat: Chat,
+  isPersonalModel: boolean,
+  isUnattended = false,
+): Promise<readonly ToolSchema[]> {
   const bridge = getBridge()
   const { chats, account, serverOffers } = useAppStore.getState()
   const signedIn = account !== null
@@ -55,13 +59,13 @@ export async function offeredTools(chat: Chat, isPersonalModel: boolean): Promis
     signedIn && uploadSchemas(serverOffers.otherComputers),
     signedIn && appSpaceTools.schemas,
     signedIn && brainTools.schemas,
-    ...(await Promise.all([userServerTools(), connectedAppTools(chat)])),
+    ...(await Promise.all([userServerTools(isUnattended), connectedAppTools(chat)])),
   ]
   return groups.flatMap((group) => group || [])
 }
 
-async function userServerTools(): Promise<readonly ToolSchema[]> {
-  const schemas = schemasIn(await quietly(getBridge()?.mcp?.pmrToolSchemas?.()))
+async function userServerTools(isUnattended: boolean): Promise<readonly ToolSchema[]> {
+  const schemas = schemasIn(await quietly(getBridge()?.mcp?.pmrToolSchemas?.(isUnattended)))
   noteServers(schemas)
   return schemas
 }

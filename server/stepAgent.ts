@@ -63,6 +63,7 @@ export async function runStep(step: ServerStep, texts: RunState, place: StepPlac
     const task = withNotes(stepTask(step, texts))
     return new StepWork(step, place).ask(step.model ?? "", step.effort, systemPrompt, task)
   }
+  step.type satisfies "subagent"
   const work = new StepWork({ ...step, sharedInstructions: withNotes(step.sharedInstructions) }, place)
   const agents = step.agents ?? []
   if (agents.length === 0) return texts.previous || texts.input

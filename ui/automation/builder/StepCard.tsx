@@ -13,12 +13,16 @@ interface StepCardProps {
   onRemove: () => void
 }
 
+const LOOKS = {
+  llm: { Icon: Bot, kind: "Step" },
+  subagent: { Icon: UsersRound, kind: "Helpers" },
+} satisfies Readonly<Record<WorkflowStep["type"], object>>
+
 /** One step on the thread of a workflow. */
 export function StepCard({ step, index, total, onOpen, onMove, onRemove }: StepCardProps) {
   const { type, title, model, agents = [], requiresApproval } = step
   const modelName = useAnsweringModelName(model)
-  const isTeam = type === "subagent"
-  const Icon = isTeam ? UsersRound : Bot
+  const { Icon, kind } = LOOKS[type]
   return (
     <li className="node">
       <i className="badge">{index + 1}</i>
@@ -26,7 +30,7 @@ export function StepCard({ step, index, total, onOpen, onMove, onRemove }: StepC
         <span>
           <Icon className="i" />
           <b className="cut">{title}</b>
-          <em>{isTeam ? "Helpers" : "Step"}</em>
+          <em>{kind}</em>
           {requiresApproval && index < total - 1 && (
             <em
               className="gate"
@@ -36,7 +40,7 @@ export function StepCard({ step, index, total, onOpen, onMove, onRemove }: StepC
             </em>
           )}
         </span>
-        <small>{isTeam ? `${countOf(agents.length, "helper")} in parallel` : modelName}</small>
+        <small>{type === "subagent" ? `${countOf(agents.length, "helper")} in parallel` : modelName}</small>
       </button>
       <span className="step-actions">
         <IconButton title="Move up" aria-label="Move step up" disabled={index === 0} onClick={() => onMove(-1)}>

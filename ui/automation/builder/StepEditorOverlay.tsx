@@ -21,20 +21,23 @@ interface StepEditorOverlayProps {
   onSave: () => void
 }
 
+const EDITORS = {
+  llm: { Icon: Bot, heading: "Edit step", Editor: LlmStepEditor },
+  subagent: { Icon: UsersRound, heading: "Edit helper team", Editor: HelperTeamStepEditor },
+} satisfies Readonly<Record<WorkflowStep["type"], object>>
+
 export function StepEditorOverlay(props: StepEditorOverlayProps) {
   const { step, index, total, isDirty, patch, onBack, onGo, onSave } = props
-  const isTeam = step.type === "subagent"
-  const Icon = isTeam ? UsersRound : Bot
-  const Editor = isTeam ? HelperTeamStepEditor : LlmStepEditor
+  const { Icon, heading, Editor } = EDITORS[step.type]
   useEscape(true, onBack)
   return (
-    <Overlay from="right" label={isTeam ? "Edit helper team" : "Edit step"}>
+    <Overlay from="right" label={heading}>
       <header className="pane-head">
         <Button variant="subtle" size="sm" title="Back" onClick={onBack}>
           <ArrowLeft className="i i14" /> <span>Back</span>
         </Button>
         <Icon className="i" />
-        <h1>{isTeam ? "Edit helper team" : "Edit step"}</h1>
+        <h1>{heading}</h1>
         <em className="step-place">
           Step {index + 1} of {total}
         </em>
@@ -53,7 +56,7 @@ export function StepEditorOverlay(props: StepEditorOverlayProps) {
           <ApprovalToggle step={step} isLast={index === total - 1} patch={patch} />
           <DocPermissionsControl
             value={step.docPermissions}
-            isTeam={isTeam}
+            isTeam={step.type === "subagent"}
             onChange={(docPermissions) => patch({ docPermissions })}
           />
         </div>

@@ -44,6 +44,7 @@ export const newHelper = (position: number): WorkflowHelper => ({
 /** Whether removing the step would take away what somebody wrote. */
 export function hasInstructions(step: WorkflowStep): boolean {
   if (step.type === "llm") return Boolean(stepInstructions(step).trim())
+  step.type satisfies "subagent"
   const texts = [step.sharedInstructions, ...(step.agents ?? []).map(({ instructions }) => instructions)]
   return texts.some((text) => text?.trim())
 }

@@ -1,6 +1,12 @@
 import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
-import type { CloudRoutine, CloudRunProgress, CloudRunStatus, Workflow } from "../../../common/records/automation.ts"
+import type {
+  CloudRoutine,
+  CloudRunProgress,
+  CloudRunStatus,
+  Workflow,
+  WorkflowStep,
+} from "../../../common/records/automation.ts"
 import { callServer } from "../../account/callServer.ts"
 import { controlCloudRun, fetchRunProgress, isRunActive } from "../../account/cloudRuns.ts"
 import { trackEvent } from "../../account/usageEvents.ts"
@@ -35,6 +41,7 @@ export interface CloudRunResult extends WorkflowRunResult {
 }
 
 const STOPPED = "Stopped at your request."
+const ROW_NAMES: Readonly<Record<WorkflowStep["type"], string>> = { llm: "llm_block", subagent: "sub_agent_block" }
 
 /** Runs a workflow once on the server and follows it for a while. Never fails: what went wrong is in the result. */
 export async function runWorkflowInCloud(
@@ -186,6 +193,6 @@ class CloudRunTrace {
     const step = steps[index]
     const title = step_title || step?.title || `Step ${index + 1}`
     const place = `step ${Math.min(index + 1, step_total)} of ${step_total}`
-    this.open(step?.type === "subagent" ? "sub_agent_block" : "llm_block", `${title} · ${place}`)
+    this.open(ROW_NAMES[step?.type ?? "llm"], `${title} · ${place}`)
   }
 }

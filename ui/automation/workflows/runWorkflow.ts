@@ -112,6 +112,7 @@ function cancellingAll(callbacks: WorkflowRunContext["callbacks"]): WorkflowRunC
 
 function runStep(step: LocalStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
   if (step.type !== "llm") {
+    step.type satisfies "subagent"
     const count = step.agents?.length ?? 0
     const row = { kind: "sub_agent_block", text: `${step.title} · ${countOf(count, "agent")}` }
     return traceWorkflowCommand(context, row, () => runSubAgentBlock(step, texts, context))

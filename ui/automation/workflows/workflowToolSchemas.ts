@@ -1,4 +1,5 @@
 import { workingModel } from "../../../common/models/ownModels.ts"
+import type { WorkflowStep } from "../../../common/records/automation.ts"
 import { choice, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 
 export const ASSISTANT_DEFAULT_MODEL = workingModel.id
@@ -14,8 +15,11 @@ const agent = record({
   model: text("Model id for this helper (defaults to the step default)."),
 })
 
+/** create_workflow has to make each of them. */
+const stepTypes = { llm: true, subagent: true } satisfies Readonly<Record<WorkflowStep["type"], true>>
+
 const step = record({
-  type: choice(["llm", "subagent"], 'Step type (default "llm"). Use "subagent" for a parallel fan-out.'),
+  type: choice(Object.keys(stepTypes), 'Step type (default "llm"). Use "subagent" for a parallel fan-out.'),
   title: text('Short step label, e.g. "Draft the summary".'),
   instructions: text("llm step: what to do (full agent tool-loop). Use {{input}} / {{prev}} / {{var.NAME}} tokens."),
   model: text(`llm step: model id (default ${ASSISTANT_DEFAULT_MODEL}). Unknown ids fall back to the default.`),

@@ -51,15 +51,18 @@ async function listWorkflows(): Promise<JsonRecord> {
 
 /** As create_workflow takes it. */
 function listedStep(step: WorkflowStep): JsonRecord {
-  const { title, type, model, agents = [], sharedInstructions, outputVar, outputFile } = step
-  const task =
-    type === "llm"
-      ? { model, instructions: stepInstructions(step) }
-      : {
-          agents: agents.map(({ name, model, instructions }) => ({ name, model, instructions })),
-          shared_instructions: sharedInstructions,
-        }
-  return { title, type, ...task, output_var: outputVar, output_file: outputFile }
+  const { title, type, outputVar, outputFile } = step
+  return { title, type, ...listedTask(step), output_var: outputVar, output_file: outputFile }
+}
+
+function listedTask(step: WorkflowStep): JsonRecord {
+  const { model, agents = [], sharedInstructions } = step
+  if (step.type === "llm") return { model, instructions: stepInstructions(step) }
+  step.type satisfies "subagent"
+  return {
+    agents: agents.map(({ name, model, instructions }) => ({ name, model, instructions })),
+    shared_instructions: sharedInstructions,
+  }
 }
 
 const scheduleText = (schedule: WorkflowSchedule | undefined): string | undefined =>
@@ -196,6 +199,7 @@ function withOwnFiles(steps: readonly WorkflowStep[], existing: Workflow | undef
   return steps.map((step) => {
     const wasThere = existing?.steps.some(({ id }) => id === step.id)
     if (step.type === "llm" || step.outputFile || wasThere) return step
+    step.type satisfies "subagent"
     const outputFile = freeName(`_wf/${slugOf(step.title)}.md`, taken)
     taken.push(outputFile)
     return { ...step, outputFile }

@@ -2,8 +2,9 @@ import type { Chat } from "../records/chat.ts"
 
 interface ChatField {
   /**
-   * "sent": the server and the user's other computers get it. "kept": each computer has its own, whatever arrives.
-   * "left": it is not sent either, and goes when a newer copy of the chat arrives.
+   * "sent": the server and the user's other computers get it, with the next change that moves `updatedAt`. Whoever
+   * changes such a field moves that too, unless it can wait. "kept": each computer has its own, whatever arrives. "left":
+   * it is not sent either, and goes when a newer copy of the chat arrives.
    */
   readonly sync: "sent" | "kept" | "left"
   /** Whether a fork has it from its parent as it is. What else a fork needs, `withFork` works out. */

@@ -21,7 +21,7 @@ export function deletionOps(
     })
 }
 
-/** The chats whose copy here is neither the one that the server took nor the one that it refused. */
+/** The chats whose copy here is, by its `updatedAt`, neither the one that the server took nor the one that it refused. */
 export function changedChats(chats: Chats, { pushed, rejected }: ChatSyncCursor, leftOut: ReadonlySet<string>) {
   return Object.values(chats).filter((chat) => {
     const time = chat.updatedAt || 0

@@ -7,26 +7,9 @@ import type { ToolSchema } from "../../common/records/models.ts"
 import { DELETE_MEMORY_SCHEMA, MEMORY_TOOL_SCHEMAS } from "../../host/memory/memoryToolSchemas.ts"
 import { TOOL_SCHEMAS } from "../../host/tools/index.ts"
 import { rewriteText } from "../../host/tools/rewrite.ts"
-import { uploadSchemas } from "../../ui/account/uploadTools.ts"
-import { ROUTINE_TOOLS } from "../../ui/automation/routines/routineToolSchemas.ts"
-import { runWorkflowSchema } from "../../ui/automation/workflows/runWorkflowTool.ts"
-import { WORKFLOW_TOOLS } from "../../ui/automation/workflows/workflowToolSchemas.ts"
-import { autopilotToolSchemas } from "../../ui/computer/autopilotTools.ts"
-import { browserToolSchemas } from "../../ui/computer/browserToolSchemas.ts"
-import { desktopToolSchemas } from "../../ui/computer/desktopToolSchemas.ts"
-import { subAgentsSchema } from "../../ui/engine/agents/subAgentsSchema.ts"
-import { corpusExtractSchema } from "../../ui/engine/corpus/corpusExtractSchema.ts"
+import { assistantToolSchemas } from "../../ui/automation/assistant/assistantTools.ts"
 import { RUN_TOOLS_SCHEMA } from "../../ui/engine/script/runToolsTool.ts"
-import { ASK_LINKED_CHAT_TOOL } from "../../ui/engine/tools/askLinkedChat.ts"
-import { askUserSchema } from "../../ui/engine/tools/askUser.ts"
-import { desktopSetup } from "../../ui/engine/tools/desktopSetup.ts"
-import { planToolSchema } from "../../ui/engine/tools/plan.ts"
-import { requestSignIn } from "../../ui/engine/tools/requestSignIn.ts"
-import { suggestTaskSchema } from "../../ui/engine/tools/suggestTask.ts"
-import { appSpaceTools } from "../../ui/tools/appSpace.ts"
-import { brainTools } from "../../ui/tools/brain.ts"
-import { viewArtifactSchema } from "../../ui/tools/viewArtifact.ts"
-import { webSearchSchema } from "../../ui/tools/webSearch.ts"
+import { pageTools } from "../../ui/engine/tools/registry.ts"
 
 const bundle = fileURLToPath(new URL("../../qbf-capabilities", import.meta.url))
 const files = readdirSync(bundle, { recursive: true, encoding: "utf8" }).filter((name) => name.endsWith(".md"))
@@ -37,26 +20,8 @@ const schemas: readonly ToolSchema[] = [
   rewriteText.schema,
   ...MEMORY_TOOL_SCHEMAS,
   DELETE_MEMORY_SCHEMA,
-  ...uploadSchemas(true),
   RUN_TOOLS_SCHEMA,
-  ASK_LINKED_CHAT_TOOL,
-  askUserSchema,
-  ...autopilotToolSchemas,
-  ...desktopSetup.schemas,
-  planToolSchema,
-  ...requestSignIn.schemas,
-  suggestTaskSchema,
-  subAgentsSchema,
-  corpusExtractSchema,
-  ...WORKFLOW_TOOLS,
-  ...ROUTINE_TOOLS,
-  runWorkflowSchema,
-  ...appSpaceTools.schemas,
-  ...brainTools.schemas,
-  ...browserToolSchemas,
-  ...desktopToolSchemas,
-  viewArtifactSchema,
-  webSearchSchema,
+  ...pageTools.flatMap((tool) => tool.schemas),
 ]
 
 const schemaOf = new Map(schemas.map((schema) => [schema.function.name, schema.function.parameters]))
@@ -108,6 +73,16 @@ for (const file of files) {
     )
   })
 }
+
+test("every tool is told of on a page", () => {
+  const told = new Set(files.flatMap((file) => textOf(file).match(/\w+/g) ?? []))
+  // The Assistant alone has these, and is told of them in its instructions.
+  for (const schema of assistantToolSchemas) told.add(schema.function.name)
+  assert.deepEqual(
+    [...schemaOf.keys()].filter((name) => !told.has(name)),
+    [],
+  )
+})
 
 test("the catalogue lists every page, and every mention of a page leads to one", () => {
   const pages = files.filter((file) => file !== "index.md")

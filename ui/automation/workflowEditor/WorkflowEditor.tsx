@@ -15,6 +15,7 @@ import { WorkflowAutomationPanel } from "../cloud/WorkflowAutomationPanel.tsx"
 import { NameInput } from "../fields/NameInput.tsx"
 import { SaveButton } from "../SaveButton.tsx"
 import { BuildTab } from "./BuildTab.tsx"
+import { toggleTestRun, useTestRuns } from "./testRuns.ts"
 import { WorkflowTestRun } from "./WorkflowTestRun.tsx"
 
 interface WorkflowEditorProps {
@@ -33,7 +34,7 @@ export function WorkflowEditor({ workflow, ask, onDuplicate }: WorkflowEditorPro
   const isDirty = isEdited || isUnstored
   const [tab, setTab] = useState<"build" | "runs">("build")
   const [openStepId, setOpenStepId] = useState(() => editedStep(draft, workflow)?.id ?? null)
-  const [isTesting, setIsTesting] = useState(false)
+  const testRun = useTestRuns((runs) => runs[id])
   const [openRunId, setOpenRunId] = useState<string | null>(null)
   const { runs, routineIds, active, isLoading, problem, reload } = useCloudRuns(id)
   const isWaiting = active.some(({ status }) => status === "waiting")
@@ -99,7 +100,7 @@ export function WorkflowEditor({ workflow, ask, onDuplicate }: WorkflowEditorPro
           size="sm"
           disabled={steps.length === 0}
           title={steps.length === 0 ? "Add a step first" : "Run it here, on this machine, without saving a schedule"}
-          onClick={() => setIsTesting(!isTesting)}
+          onClick={() => toggleTestRun(id)}
         >
           <FlaskConical className="i i14" /> <span>Test run</span>
         </Button>
@@ -139,7 +140,7 @@ export function WorkflowEditor({ workflow, ask, onDuplicate }: WorkflowEditorPro
         )}
       </div>
       <AnimatePresence>
-        {isTesting && <WorkflowTestRun key="test" workflow={draft} onClose={() => setIsTesting(false)} />}
+        {testRun && <WorkflowTestRun key="test" workflow={draft} run={testRun} />}
         {openRunId && (
           <RunView
             key={openRunId}

@@ -9,7 +9,7 @@ import { readDocx } from "./readDocx.ts"
 /** Made by another program, with a header, a list, a table, a text box, a comment and tracked changes. */
 const agreement = readFileSync(new URL("../fixtures/agreement.docx", import.meta.url))
 
-const NAMES = ["w", "w14", "r", "cp", "dc"].map((prefix) => ` xmlns:${prefix}="urn:${prefix}"`).join("")
+const NAMES = ["w", "w14", "r", "cp", "dc", "vt"].map((prefix) => ` xmlns:${prefix}="urn:${prefix}"`).join("")
 const wordFile = (body: string, others: Readonly<Record<string, string>> = {}) =>
   writeZip(
     Object.entries({ "word/document.xml": `<w:body>${body}</w:body>`, ...others }).map(([name, xml]) =>
@@ -585,6 +585,19 @@ test("a title that Word takes from the file's properties is changed there too", 
   const unknown = editDocx(wordFile(body), [{ find: "Old", replace: "New" }])
   assert.equal(bodyOf(unknown.document), control("<w:text/>", `<w:p>${kept("New")}</w:p>`))
   assert.lengthOf(unknown.notes, 1)
+})
+
+test("properties of the file are named in which a wording stands that is gone from the text", () => {
+  const core = "<cp:coreProperties><dc:title>Heron &amp; Co</dc:title><dc:creator>Kim</dc:creator></cp:coreProperties>"
+  const custom = '<Properties><property name="Client"><vt:lpwstr>Heron</vt:lpwstr></property></Properties>'
+  const others = { "docProps/core.xml": core, "docProps/custom.xml": custom }
+  const document = wordFile(`<w:p>${run("Heron pays Kim. Heron wins.")}</w:p>`, others)
+  const { notes } = editDocx(document, [{ find: "Heron", replace: "Egret", all: true }])
+  assert.lengthOf(notes, 1)
+  assert.include(notes[0], 'edits[0]: "Heron" still stands in the properties of the file')
+  assert.include(notes[0], "show: title, Client. ")
+  assert.deepEqual(editDocx(document, [{ find: "Heron wins", replace: "Heron lost" }]).notes, [])
+  assert.deepEqual(editDocx(document, [{ find: "Heron pays", replace: "Heron & Co pays" }]).notes, [])
 })
 
 test("every place is also in headers, and the document's own setting decides whether changes are tracked", () => {

@@ -17,6 +17,7 @@ import { planRow } from "./newRow.ts"
 import { numbersOf } from "./numbers.ts"
 import { openPackage, PackageTexts } from "./package.ts"
 import { type Paragraph, parsePart, SECTION_END } from "./paragraphs.ts"
+import { propertiesWith } from "./properties.ts"
 import { planReplace } from "./replacement.ts"
 import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
 import { applySplices, type Splice } from "./splices.ts"
@@ -102,6 +103,14 @@ export function editDocx(
     } catch (error) {
       throw new Error(`${label}: ${messageOf(error)}`)
     }
+  }
+  const replaced = edits.map((edit, index) => (applied[index]!.op === "replace" ? edit.find! : ""))
+  for (const find of new Set(replaced)) {
+    const names = propertiesWith(texts, find)
+    if (names.length > 0 && matchesIn(placesOf(draft), find).length === 0)
+      notes.add(
+        `edits[${replaced.indexOf(find)}]: "${find}" still stands in the properties of the file, which other programs show: ${names.join(", ")}. Tell the user, or change them with a script`,
+      )
   }
   texts.write(pack.main, draftText(draft))
   return { applied, notes: [...notes], document: texts.pack() }

@@ -1,7 +1,8 @@
-import { xmlEncode } from "../xml.ts"
+import { xmlDecode, xmlEncode } from "../xml.ts"
 import { childrenOf } from "./elements.ts"
 import type { PackageTexts } from "./package.ts"
 import { findCloseIdx, scanTags } from "./tags.ts"
+import { findRanges } from "./wording.ts"
 
 /** Where a control's text really stands: in the properties of the file, such as its title. */
 export interface Binding {
@@ -23,6 +24,25 @@ export function writeProperty(texts: PackageTexts, { path, store }: Binding, tex
   }
   return false
 }
+
+/** The names of the file's properties in which a wording stands, such as "title". */
+export function propertiesWith(texts: PackageTexts, words: string): string[] {
+  const parts = texts.names.filter((name) => /^docProps\/\w+\.xml$|\.psmdcp$/.test(name))
+  const found = parts.flatMap((part) => {
+    try {
+      return [...texts.read(part).matchAll(PROPERTY)]
+    } catch {
+      return [] // the document can be edited all the same
+    }
+  })
+  const names = found
+    // Dates and numbers are nobody's words.
+    .filter(([, , , text = ""]) => /\p{L}{2}/u.test(text) && findRanges(xmlDecode(text), words).length > 0)
+    .map(([, own, element = ""]) => xmlDecode(own ?? element.replace("lpstr", "TitlesOfParts")))
+  return [...new Set(names)].filter((name) => name !== "Application" && name !== "Template")
+}
+/** An element with a text. Those that people add have their name in the one around it. */
+const PROPERTY = /(?:<property\s[^>]*?name="([^"]*)"[^>]*>\s*)?<(?:[\w-]+:)?([\w-]+)(?:\s[^<>]*)?>([^<]*[^<\s][^<]*)</g
 
 /** With another text in the element that a path such as "/ns1:coreProperties[1]/ns0:title[1]" names. */
 function withText(xml: string, path: string, text: string): string | undefined {

@@ -133,6 +133,11 @@ test("a document of the server that was made in the chat opens for whoever has a
   await say(ada, "Keep it")
   await bob.waitFor("Opens for whoever it is shared with")
   const { id } = await ada.waitUntil<{ id: string }>(`${store}.cloudDocs.find(({ title }) => title === "Plan")`)
+  const shown = `document.querySelector(".artifact-panel iframe")?.src`
+  const former = await ada.waitUntil<string>(shown)
+  await ada.bridge("api", "updateAutomationDoc", id, { content: "Sunday" })
+  await ada.page(`${store}.loadCloudDocs()`)
+  await ada.waitUntil(`${shown} !== ${JSON.stringify(former)}`)
   await ada.bridge("api", "collabAddShare", id, { email: "bob@example.org", role: "viewer" })
   await bob.click("Library")
   await bob.waitFor("Search documents…")

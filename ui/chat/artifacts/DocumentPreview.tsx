@@ -36,7 +36,9 @@ function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title 
   const [content, setContent] = useState<string>()
   const [error, setError] = useState<string>()
   const [attempt, setAttempt] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt asks again
+  // The list holds the user's own documents, and is loaded anew after an agent has written one of whomever.
+  const version = useAppStore(({ cloudDocs }) => cloudDocs.find(({ id }) => id === docId)?.updated_at ?? cloudDocs)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt or version asks again
   useEffect(() => {
     let isGone = false
     setError(undefined)
@@ -47,7 +49,7 @@ function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title 
     return () => {
       isGone = true
     }
-  }, [docId, attempt])
+  }, [docId, attempt, version])
   if (error !== undefined) {
     return (
       <FailedState title="The document could not be loaded" onRetry={() => setAttempt(attempt + 1)}>

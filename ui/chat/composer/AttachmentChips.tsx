@@ -1,7 +1,9 @@
 import { Folder, X } from "lucide-react"
 import { memo, type ReactNode } from "react"
 import { countOf } from "../../../common/countOf.ts"
+import { MEDIA_IPC_MAX_BYTES } from "../../../common/fileKinds.ts"
 import type { Mention } from "../../../common/records/chat.ts"
+import { isTooLargeToHear } from "../../engine/attachments/sound.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { AppIcon } from "../../kit/icons/AppIcon.tsx"
 import { FileTypeIcon } from "../../kit/icons/FileTypeIcon.tsx"
@@ -33,7 +35,7 @@ export const AttachmentChips = memo(function AttachmentChips({ chatId }: { chatI
           className={cx("file-chip", attachment.unreadable && "bad")}
           icon={<AttachmentIcon attachment={attachment} />}
           name={attachment.name}
-          note={attachment.unreadable ? "could not be read" : formatFileSize(attachment.bytes)}
+          note={noteOn(attachment)}
           onRemove={() => removeAttachment(chatId, attachment.id)}
         />
       ))}
@@ -56,6 +58,12 @@ export function SpokenAttachments({ chatId }: { chatId: string }) {
       {length > 0 && `${countOf(length, "file")} attached`}
     </p>
   )
+}
+
+function noteOn(attachment: UnsentAttachment): string {
+  if (!attachment.unreadable) return formatFileSize(attachment.bytes)
+  const isTooLarge = isTooLargeToHear(attachment)
+  return isTooLarge ? `larger than ${formatFileSize(MEDIA_IPC_MAX_BYTES)}` : "could not be read"
 }
 
 function AttachmentIcon({ attachment: { preparing, dataUrl, name } }: { attachment: UnsentAttachment }) {

@@ -1,5 +1,6 @@
 import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
-import type { ModelAudio } from "../../../common/records/chat.ts"
+import { MEDIA_IPC_MAX_BYTES } from "../../../common/fileKinds.ts"
+import type { Attachment, ModelAudio } from "../../../common/records/chat.ts"
 import { base64ByteLength, dataUrlPayload, mediaDataUrlMime } from "./dataUrls.ts"
 import { mp3Seconds } from "./mp3Seconds.ts"
 import { encodeWavPcm16 } from "./wav.ts"
@@ -9,6 +10,10 @@ const MAX_AUDIO_BYTES = 9_000_000
 const AUDIO_SAMPLE_RATE = 16_000
 const MAX_SAMPLES = (MAX_AUDIO_BYTES - 44) / 2
 const MP3_BYTES_PER_SECOND = 16_000
+
+/** Nothing of such a file is read. */
+export const isTooLargeToHear = ({ kind, bytes }: Attachment): boolean =>
+  (kind === "audio" || kind === "video") && bytes > MEDIA_IPC_MAX_BYTES
 
 /** The sound of a recording or a video in a form that models take; null when it cannot be used. */
 export async function prepareAudioAttachment(

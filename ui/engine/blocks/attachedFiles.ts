@@ -1,6 +1,8 @@
-import { extensionOf } from "../../../common/fileKinds.ts"
+import { extensionOf, MEDIA_IPC_MAX_BYTES } from "../../../common/fileKinds.ts"
 import { CANNOT_HEAR } from "../../../common/models/requestChanges.ts"
 import type { Attachment } from "../../../common/records/chat.ts"
+import { formatFileSize } from "../../kit/display/fileSize.ts"
+import { isTooLargeToHear } from "../attachments/sound.ts"
 
 interface AttachedFilesOptions {
   /** The engine can read files from disk. */
@@ -107,7 +109,9 @@ function unheardSound(attachment: Attachment, onDisk: boolean, hearing: boolean)
   }
   const reason = !attachment.unreadable
     ? `: ${CANNOT_HEAR}`
-    : ". It could not be read here — say so and ask for it as MP3 or WAV rather than guessing what is in it."
+    : isTooLargeToHear(attachment)
+      ? `. With ${formatFileSize(attachment.bytes)} it is too large: it may have ${formatFileSize(MEDIA_IPC_MAX_BYTES)} at most. Say so, and ask for a shorter part of it or for a smaller file, such as an MP3, rather than guessing what is in it.`
+      : ". It could not be read here — say so and ask for it as MP3 or WAV rather than guessing what is in it."
   const place = onDisk ? ` The file is at ${attachment.path}; no file tool can read a sound, so do not try.` : ""
   return `The user attached ${soundName(attachment)}, and you have NOT heard it${reason}${place}`
 }

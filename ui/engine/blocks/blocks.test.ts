@@ -42,6 +42,11 @@ const attachments: readonly [name: string, list: Attachment[], says: string[], h
   ["a deaf model", [file({ kind: "audio" })], ["does not accept audio input"], false],
   ["an earlier recording", [file({ kind: "audio" })], ["cannot hear this one now"]],
   ["a broken recording", [file({ kind: "audio", unreadable: true })], ["NOT heard it. It could not be read here"]],
+  [
+    "a recording that is too large",
+    [file({ kind: "audio", unreadable: true, bytes: 70_000_000 })],
+    ["With 66.8 MB it is too large: it may have 61.0 MB at most"],
+  ],
   ["text without a file", [file({ name: "n.txt", modelText: "hello" })], ['<file name="n.txt">\nhello\n</file>']],
   ["a colleague's picture", [file({ name: "x.png", kind: "image" })], ["stored on the computer it was attached from"]],
   ["nothing at all", [file({ name: "x.heic", kind: "image", unreadable: true })], ["re-save it as PNG or JPEG"]],

@@ -6,9 +6,11 @@ import { encodePng } from "./encodePng.ts"
 import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
 import { loadPdfjs, openPdfText } from "./pdfjs.ts"
+import { paintBox, WHITE } from "./redact/paintBox.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
 import { commentsIn, withAnswers } from "./text/besideText.ts"
 import { type Engine, engineOf } from "./text/engine.ts"
+import type { Point } from "./text/point.ts"
 import { readableText, withWholeWords } from "./text/readableText.ts"
 import { seenRuns } from "./text/replacedText.ts"
 import { runsOf } from "./text/textLayer.ts"
@@ -75,9 +77,24 @@ export async function drawPage(file: number, page: number, scale: number): Promi
 
 const READING_SCALE = 200 / 72
 
-/** A page for the recognition of text, in a format that takes no time to pack. It can be turned to the right, by quarters. */
-export async function drawToRead(file: number, page: number, quarters = 0): Promise<Uint8Array> {
-  const { width, height, data } = await render(file, page, READING_SCALE, quarters)
+/**
+ * A page for the recognition of text, in a format that takes no time to pack. It can be turned to the right, by quarters.
+ * `bars` are places that are known to be black, in the page as it stands: without them it is read much sooner.
+ */
+export async function drawToRead(
+  file: number,
+  page: number,
+  quarters = 0,
+  bars: readonly (readonly Point[])[] = [],
+): Promise<Uint8Array> {
+  const drawn = await render(file, page, READING_SCALE, quarters)
+  for (const bar of bars)
+    paintBox(
+      drawn,
+      bar.map((corner) => turned(corner, quarters)),
+      WHITE,
+    )
+  const { width, height, data } = drawn
   const header = Buffer.from(`P6 ${width} ${height} 255\n`)
   const picture = new Uint8Array(header.length + 3 * width * height)
   picture.set(header)
@@ -88,6 +105,9 @@ export async function drawToRead(file: number, page: number, quarters = 0): Prom
   }
   return picture
 }
+
+const turned = ({ x, y }: Point, quarters: number): Point =>
+  quarters > 0 ? turned({ x: 1 - y, y: x }, quarters - 1) : { x, y }
 
 async function render(file: number, page: number, scale: number, quarters: number): Promise<PDFiumPageRender> {
   const document = await openForDrawing(file)

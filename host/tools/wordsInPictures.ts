@@ -17,7 +17,14 @@ export async function withWordsInPictures(
   file: FileHandle,
   facts: EditedFacts,
 ): Promise<EditedFacts> {
-  const { redactedStrings = [], removedStrings = [], redactedPages = [], redactedScans = [], visibleWords = [] } = facts
+  const {
+    redactedStrings = [],
+    removedStrings = [],
+    redactedPages = [],
+    redactedScans = [],
+    visibleWords = [],
+    bars,
+  } = facts
   const wordings = [...redactedStrings, ...removedStrings]
   if (wordings.length === 0) return facts
   const pictures = await thread.call("picturePages", [file.fd])
@@ -32,7 +39,7 @@ export async function withWordsInPictures(
   const readers = wordings.some((wording) => /[^\0-\x7f]/.test(wording)) ? [reader, accented] : [reader]
   for (const page of [...others, ...redactedPages].slice(0, MAX_OCR_PAGES)) {
     const isOther = others.includes(page)
-    const draw = (quarters: number) => thread.call("drawToRead", [file.fd, page, quarters])
+    const draw = (quarters: number) => thread.call("drawToRead", [file.fd, page, quarters, bars?.get(page)])
     const { text, isSure } = await readUpright(draw, readers).catch(() => ({ text: "", isSure: false }))
     for (const wording of isOther ? wordings : redactedStrings)
       if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.push({ wording, page })

@@ -587,6 +587,16 @@ test("redacted words can't be found by any means, and the rest of the page can s
   assert.notMatch(seen, /heron/i)
 })
 
+test("what a call has blackened is left out of the pictures in which its words are looked for", async () => {
+  const { document, facts } = await edit(await plainPdf("Anna Weber"), { op: "redact", find: "Anna Weber" })
+  for (const quarters of [0, 1, 2, 3]) {
+    const draw = (bars = facts.bars?.get(1)) =>
+      withFile(document, (file) => pdfTasks.drawToRead(file, 1, quarters, bars))
+    assert.isTrue((await draw([])).subarray(20).includes(0))
+    assert.isFalse((await draw()).subarray(20).includes(0))
+  }
+})
+
 test("what is named after redacted words gets other names, which lead to the same places", async () => {
   const source = await PDFDocument.load(await plainPdf("Anna Weber", "", ""))
   const { context, catalog } = source

@@ -7,9 +7,10 @@ import { PageGlyphs } from "../text/glyphs.ts"
 import type { PlacedSlice } from "../text/placeSlices.ts"
 import type { Point } from "../text/point.ts"
 import type { PageTextLayer } from "../text/textLayer.ts"
-import { boxesInPicture, paintBox, stillVisible } from "./blackBoxes.ts"
+import { boxesInPicture, stillVisible } from "./blackBoxes.ts"
 import { forgetPages } from "./forgetPages.ts"
 import { losesText } from "./lostText.ts"
+import { BLACK, paintBox } from "./paintBox.ts"
 import type { EditedFacts, VisibleWords } from "./verify.ts"
 
 const DPI = 200
@@ -25,18 +26,19 @@ export interface RedactedPage {
 
 /**
  * Makes pages pictures of themselves, as `drawn` shows them: the same document, saved. What they were made of is referred
- * to by nothing afterwards. Answers those of the wordings that the pictures still show, and the pages that were pictures
- * before.
+ * to by nothing afterwards. Answers those of the wordings that the pictures still show, the pages that were pictures
+ * before, and what was blackened.
  */
 export async function flattenPagesToImages(
   document: PDFDocument,
   pages: readonly RedactedPage[],
   drawn: Uint8Array,
   wordings: readonly string[],
-): Promise<Pick<EditedFacts, "visibleWords" | "redactedScans">> {
+): Promise<Pick<EditedFacts, "visibleWords" | "redactedScans" | "bars">> {
   const drawing = await (await loadPdfium()).loadDocument(drawn)
   const visibleWords: VisibleWords[] = []
   const redactedScans: number[] = []
+  const bars = new Map<number, Point[][]>()
   try {
     forgetPages(
       document,
@@ -46,13 +48,15 @@ export async function flattenPagesToImages(
       using glyphs = new PageGlyphs(drawing.getPage(number - 1))
       for (const wording of stillVisible(wordings, hidden, layer, glyphs)) visibleWords.push({ wording, page: number })
       if (glyphs.isPicture()) redactedScans.push(number)
-      await becomePicture(document, page, drawing.getPage(number - 1), boxesInPicture(hidden, glyphs))
+      const boxes = boxesInPicture(hidden, glyphs)
+      bars.set(number, boxes)
+      await becomePicture(document, page, drawing.getPage(number - 1), boxes)
       if (losesText(drawing, number, hidden))
         throw new Error(
           `Page ${number} uses a typeface that is not in the file, so it can't be redacted without losing text.`,
         )
     }
-    return { visibleWords, redactedScans }
+    return { visibleWords, redactedScans, bars }
   } finally {
     drawing.destroy()
   }
@@ -64,7 +68,7 @@ async function becomePicture(document: PDFDocument, page: PDFPage, drawn: PDFium
   const { originalWidth: width, originalHeight: height } = drawn.getOriginalSize()
   const scale = Math.min(DPI / POINTS_PER_INCH, Math.sqrt(MAX_PIXELS / (width * height)))
   const bitmap = await drawn.render({ scale, render: "bitmap", renderFormFields: true })
-  for (const box of boxes) paintBox(bitmap, box)
+  for (const box of boxes) paintBox(bitmap, box, BLACK)
   const { colorSpace, samples } = withoutAlpha(bitmap.data)
   const picture = context.stream(await promisify(deflate)(samples), {
     Type: "XObject",

@@ -4,6 +4,7 @@ import { loadPdf, reasonOf } from "../document.ts"
 import { listed } from "../edit/operation.ts"
 import { annotationCount } from "../inspectPdf.ts"
 import { readingsOfGlyphs } from "../text/glyphs.ts"
+import type { Point } from "../text/point.ts"
 import type { TextSource } from "../text/textSource.ts"
 import { searchFile } from "./searchFile.ts"
 import { Wordings } from "./wordings.ts"
@@ -24,6 +25,8 @@ export interface EditedFacts {
   readonly redactedPages?: readonly number[]
   /** Those of them that were pictures before. */
   readonly redactedScans?: readonly number[]
+  /** The corners of what was blackened on a page, from 0 to 1 of its picture. */
+  readonly bars?: ReadonlyMap<number, readonly (readonly Point[])[]>
   /** Redacted and removed wordings that are meant wherever they stand, not only in some places. */
   readonly wholeStrings?: readonly string[]
   /** Redacted wordings that pictures of pages still show. */

@@ -2,8 +2,9 @@
 import contextlib
 import time
 
-from gi.repository import Gdk, Gtk
+from gi.repository import Atspi, Gdk, Gtk
 
+import controls
 import hands
 import windows
 
@@ -96,4 +97,20 @@ def copy(hwnd):
         return text
 
 
-OPERATIONS = {"copy": copy, "paste": paste}
+def copy_all(hwnd):
+    """The user's next key would replace all that is selected: the caret goes back to where it was, or else to the end."""
+    caret = controls.caret_in(hwnd)
+    hands.press(hwnd, ["Control_L", "a"], 1)
+    text = ""
+    try:
+        text = copy(hwnd)
+        return text
+    finally:
+        # Drawings that were selected in place of a text would move.
+        if text or caret:
+            hands.press(hwnd, ["Right"], 1)
+        if caret:
+            Atspi.Text.set_caret_offset(*caret)
+
+
+OPERATIONS = {"copy": copy, "copyAll": copy_all, "paste": paste}

@@ -20,6 +20,7 @@ MAX_HANDLES = 20_000
 READING_S = 10
 SCROLL_S = 0.5
 FOCUS_DEPTH = 5
+MAX_FOCUSED = 5
 NUMBER_S = 1
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
 UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
@@ -222,14 +223,25 @@ def click(item, handle):
     return is_hit
 
 
+def focused_in(frame):
+    """As its program tells it. A button may go on having the focus beside the text that gets the keys."""
+    if not frame or not frame.get_collection_iface():
+        return []
+    every, no = Atspi.CollectionMatchType.ALL, Atspi.CollectionMatchType.NONE
+    rule = Atspi.MatchRule.new(Atspi.StateSet.new([State.FOCUSED]), every, {}, no, [], no, [], no, False)
+    return Atspi.Collection.get_matches(frame, rule, Atspi.CollectionSortOrder.CANONICAL, MAX_FOCUSED, True)
+
+
+def caret_in(hwnd):
+    """The text that has the caret in a window, and where; None when the program does not tell."""
+    texts = [item for item in focused_in(frame_of(windows.require(hwnd))[0]) if item.get_text_iface()]
+    return (texts[-1], Atspi.Text.get_caret_offset(texts[-1])) if texts else None
+
+
 def focused_beside(item):
     """What the user types into, in the window of a control, and where; None when the program does not tell."""
     *_, frame = item, *parents(item)
-    if not frame.get_collection_iface():
-        return None
-    every, no = Atspi.CollectionMatchType.ALL, Atspi.CollectionMatchType.NONE
-    rule = Atspi.MatchRule.new(Atspi.StateSet.new([State.FOCUSED]), every, {}, no, [], no, [], no, False)
-    found = Atspi.Collection.get_matches(frame, rule, Atspi.CollectionSortOrder.CANONICAL, 1, True)
+    found = focused_in(frame)
     if not found or found[0] == item:
         return None
     has_text = found[0].get_text_iface()
@@ -313,6 +325,8 @@ def expand(item, _):
 
 
 def focus(item, _):
+    if toolkit_of(item).puts_caret_into(item):
+        return
     if not ask(item, "Component", "GrabFocus"):
         raise RuntimeError("the control does not take the focus")
 
@@ -412,7 +426,7 @@ def read(handle):
     """All of its text, and what is selected of it."""
     item = item_of(handle)
     if not item.get_text_iface():
-        return {"text": name_of(item), "selected": ""}
+        return {"text": toolkit_of(item).text_shown_by(item), "selected": ""}
     text = text_of(item)
     chosen = Atspi.Text.get_selection(item, 0) if Atspi.Text.get_n_selections(item) > 0 else None
     return {"text": text, "selected": text[chosen.start_offset : chosen.end_offset] if chosen else ""}

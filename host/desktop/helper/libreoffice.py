@@ -1,6 +1,8 @@
 """LibreOffice, which draws by GTK 3 but carries out requests by itself."""
+from gi.repository import Atspi
+
 import acting
-from toolkit import Toolkit, actions_of, children
+from toolkit import Toolkit, actions_of, children, text_of
 import windows
 
 LOOK_S = 0.5
@@ -30,6 +32,16 @@ class LibreOffice(Toolkit):
         part = item.get_child_at_index(0) if role == "table cell" and item.get_child_count() else None
         return super().is_selectable(item, role, states) and not (part and part.get_role_name() == "paragraph")
 
+    def puts_caret_into(self, item):
+        # Such a cell takes no focus by itself, and a click could put the caret into the middle of a word.
+        *_, last = None, *paragraphs_in(item)
+        return bool(last) and Atspi.Text.set_caret_offset(last, Atspi.Text.get_character_count(last))
+
+    def text_shown_by(self, item):
+        # The name of such a cell is only its place.
+        paragraphs = paragraphs_in(item)
+        return "\n".join(map(text_of, paragraphs)) if paragraphs else super().text_shown_by(item)
+
     def opens_menu(self, item):
         return super().opens_menu(item) or is_silent_drop_down(item)
 
@@ -49,6 +61,11 @@ def root_pane_of(holder, depth=3):
         if found[1]:
             return found
     return None, None
+
+
+def paragraphs_in(item):
+    parts = children(item) if item.get_role_name() == "table cell" else ()
+    return [part for part in parts if part.get_role_name() == "paragraph"]
 
 
 def is_silent_drop_down(item):

@@ -134,6 +134,14 @@ class Toolkit:
     def is_selectable(self, item, role, states):
         return role in ITEMS and states.contains(State.SELECTABLE)
 
+    def puts_caret_into(self, item):
+        """To the end of the text that a cell holds, where that is how it gets the keys."""
+        return False
+
+    def text_shown_by(self, item):
+        """Of a control that is no field."""
+        return self.name_of(item)
+
     def takes_number(self, role):
         return role == "spin button"
 

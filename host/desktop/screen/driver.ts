@@ -133,6 +133,8 @@ export interface ScreenDriver {
   /** By the keys that its program takes for it. */
   paste(hwnd: number, text: string, keys: readonly string[]): Promise<void>
   copy(hwnd: number): Promise<string>
+  /** Selects all for it, and leaves nothing selected. */
+  copyAll(hwnd: number): Promise<string>
 
   opener(path: string): Promise<Opener>
   /** From now on what comes of this counts as started, and may have to stay behind the window in front. */

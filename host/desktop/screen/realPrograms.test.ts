@@ -26,6 +26,9 @@ const row = (...texts: readonly string[]) =>
 const LETTER = `<office:body><office:text><table:table table:name="Prices"><table:table-column table:number-columns-repeated="2"/>
 ${row("Item", "Price")}${row("Roses", "12")}${row("", "")}</table:table><text:p>Yours</text:p></office:text></office:body>`
 
+const NARROW = `<office:automatic-styles><style:style style:name="narrow" style:family="table">
+<style:table-properties style:width="2.4cm" table:align="left"/></style:style></office:automatic-styles>`
+
 async function openOffice({ display, read }: Awaited<ReturnType<typeof openDesktop>>, name: string, content: string) {
   const file = join(display.folder, name)
   const spaces = ["office", "style", "table", "text"].map(
@@ -112,6 +115,38 @@ test("texts for marked cells of a letter that nobody has clicked into land there
   await vi.waitFor(async () => {
     const [, text = ""] = (await readFile(file, "utf8")).split("<office:text")
     assert.deepEqual(text.match(/(?<=>)[^<\s]+/g), ["Item", "Price", "Roses", "12", "Tulips", "7.50", "Yours"])
+  }, 20_000)
+})
+
+test("a letter that was read is there when somebody types on, and a text for a filled cell goes to its end", async (context) => {
+  needs(context, OFFICE)
+  const desktop = await openDesktop(context)
+  // In columns so narrow that a click into the middle of a cell meets a word.
+  const letter = LETTER.replace("<table:table ", '<text:p>Dear</text:p>$&table:style-name="narrow" ')
+  const file = await openOffice(desktop, "Read.fodt", `${NARROW}${letter}`)
+  const options = { window: "Read", allow_mouse: true }
+  const [, , copied] = await desktop.done(
+    [
+      { type: "press", key: "End" },
+      { type: "click", name: "Bold" },
+      { type: "copy", all: true },
+    ],
+    options,
+  )
+  assert.match(String(copied?.text), /^Dear\s+Item\s+Price\s+Roses\s+12\s+Yours$/)
+  await desktop.display.run("xdotool", "type", "--delay", "40", "Anna")
+  const [, cell] = await desktop.done(
+    [
+      { type: "type", name: "A2", text: "Red" },
+      { type: "copy", name: "A2" },
+      { type: "press", key: "Ctrl+s" },
+    ],
+    options,
+  )
+  assert.equal(cell?.text, "RosesRed")
+  await vi.waitFor(async () => {
+    const [, text = ""] = (await readFile(file, "utf8")).split("<office:text")
+    assert.equal(text.match(/(?<=>)[^<\s]+/g)?.join(" "), "Dear Anna Item Price Roses Red 12 Yours")
   }, 20_000)
 })
 

@@ -9,6 +9,7 @@ const DEFAULT_COPY_LENGTH = 20_000
 /** Controls that show what is written into them. */
 const OPEN_FIELDS = ["combo box", "entry", "slider", "spin button", "text"]
 const CELL = "table cell"
+const HOLDS_TEXT = ["document web", "entry", "password text", "spin button", "terminal", "text", CELL]
 const FOCUS_MS = 5000
 const ENTERED_MS = 1000
 /** Typed over what a cell holds, it leaves it empty. */
@@ -133,7 +134,9 @@ async function paste(batch: Batch, { window: { hwnd }, control }: Target, text: 
 export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { desktop, driver } = batch
   const target = await batch.aim(step)
-  const field = target.control ?? (target.point ? undefined : await focusedControl(batch, target.window))
+  const focused = target.control || target.point ? undefined : await focusedControl(batch, target.window)
+  // The focus may seem to have stayed on a button, whose name is not the text that is meant.
+  const field = target.control ?? (step.all && !HOLDS_TEXT.includes(focused?.type ?? "") ? undefined : focused)
   if (field?.type === "password text") throw new Error("a password cannot be copied")
   const cut = (text: string) => {
     const most = Math.max(1, Number(step.max_chars) || DEFAULT_COPY_LENGTH)
@@ -152,8 +155,8 @@ export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonReco
     throw new Error("nothing can be copied there: Ctrl+C would end what runs in this terminal — read it in a picture")
   }
   await enterField(batch, step, target)
-  if (step.all) await driver.press(target.window.hwnd, SELECT_ALL, 1)
-  return cut(desktop.scrub(await driver.copy(target.window.hwnd)))
+  const { hwnd } = target.window
+  return cut(desktop.scrub(await (step.all ? driver.copyAll(hwnd) : driver.copy(hwnd))))
 }
 
 async function enterField(batch: Batch, step: JsonRecord, target: Target): Promise<void> {
@@ -176,9 +179,9 @@ async function awaitFocus(batch: Batch, { name }: Control, hasCome: () => Promis
   }
 }
 
-function takesFocus({ desktop, driver }: Batch, control: Control): Promise<boolean> {
+function takesFocus({ driver }: Batch, control: Control): Promise<boolean> {
   return driver.use(control.handle, "focus").then(
-    async () => (await desktop.control(control.handle)).focused,
+    () => driver.holdsFocus(control.handle),
     () => false,
   )
 }

@@ -56,6 +56,7 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
     control: ask("control"),
     controls: ask("controls"),
     copy: ask("copy"),
+    copyAll: ask("copyAll"),
     endStart: undo("endStart"),
     grab: ask("grab"),
     hidePill: undo("hidePill"),

@@ -80,7 +80,9 @@ beforeAll(async () => {
   })
   await app.signUp()
   await app.openChat()
-  await app.page(`addEventListener("message", ({ data }) => { if (data?.said) window.said = data.said }); 1`)
+  await app.page(
+    `addEventListener("message", ({ data }) => { if (data?.said) (window.heard ??= []).push(String((window.said = data.said))) }); 1`,
+  )
 })
 afterAll(() => app.close())
 
@@ -105,7 +107,7 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await app.waitUntil(`!document.querySelector(".side-panel")`)
 })
 
-test("a page that is wider than its place begins at its edge, and stays as it is while another one is looked at", async () => {
+test("a page that is wider than its place begins at its edge, and stays as it is while one looks elsewhere", async () => {
   await app.page(`${store}.sendMessage("Draw it", ${store}.activeChatId), 1`)
   await app.waitUntil(`window.said?.join() === "poster,true"`, 15_000)
   const frame = `document.querySelector(".artifact-view:not(.away) iframe")`
@@ -122,6 +124,14 @@ test("a page that is wider than its place begins at its edge, and stays as it is
   await app.waitUntil(`${frame} === second`)
   await app.click(".artifact-tabs > :last-child")
   await app.waitUntil(`${frame} === poster && !window.isNew`)
+  // So it does while the window shows something else.
+  const chatId = await app.page<string>(`${store}.activeChatId`)
+  await app.page(`${store}.createChat()`)
+  await app.click("Library")
+  await app.waitUntil(`!document.querySelector(".composer")`)
+  await app.click("Sessions")
+  await app.click(`[data-chat-id="${chatId}"]`)
+  await app.waitUntil(`${frame} === poster && !window.isNew`)
   await app.click("[title=Artifacts]")
 })
 
@@ -134,7 +144,7 @@ test("a title without a colour of its own can be read on each card of a componen
 test("a web link in a page that the model wrote opens outside", async () => {
   await app.page(`${store}.sendMessage("Cite it", ${store}.activeChatId), 1`)
   // What only the Library offers says so before anything is typed.
-  await app.waitUntil(`String(window.said).includes("Open in Library")`, 15_000)
+  await app.waitUntil(`heard.some((said) => said.includes("Open in Library"))`, 15_000)
   // It answers presses once it has loaded.
   const opened = () => app.click(".side-panel iframe").then(() => app.opened())
   await expect.poll(opened).toContain("http://127.0.0.1:9/source")

@@ -1,0 +1,36 @@
+import { useLayoutEffect, useRef } from "react"
+import { firstVersionOf } from "../../../common/artifactNames.ts"
+import type { ChatArtifact } from "../../../common/records/chat.ts"
+import { ArtifactView } from "./ArtifactView.tsx"
+import { drawPage, keptPageOf, showPage } from "./keptPages.ts"
+
+interface KeptArtifactProps {
+  chatId: string
+  artifact: ChatArtifact
+  /** All of its chat. */
+  artifacts: readonly ChatArtifact[]
+}
+
+/** An artifact with what was done and typed in it when it was last on the screen, wherever that was. */
+export function KeptArtifact(props: KeptArtifactProps) {
+  // A film would go on playing.
+  return props.artifact.docKind === "video" ? <ArtifactView {...props} /> : <ArtifactPage {...props} />
+}
+
+function ArtifactPage({ chatId, artifact, artifacts }: KeptArtifactProps) {
+  const box = useRef<HTMLDivElement>(null)
+  const key = keptPageOf(chatId, artifact.id) ?? `${chatId} ${frameFor(artifacts, artifact)}`
+  useLayoutEffect(() => (box.current ? showPage(key, chatId, box.current) : undefined), [key, chatId])
+  useLayoutEffect(
+    () => drawPage(key, artifact.id, <ArtifactView artifact={artifact} artifacts={artifacts} />),
+    [key, artifact, artifacts],
+  )
+  return <div ref={box} className="page-place" />
+}
+
+/** The newest version goes on in the frame of the one before; an older one that is looked at has its own. */
+function frameFor(artifacts: readonly ChatArtifact[], artifact: ChatArtifact): string {
+  const first = firstVersionOf(artifacts, artifact)
+  const newest = artifacts.findLast((other) => firstVersionOf(artifacts, other) === first)
+  return artifact === newest || artifact.docId ? first : `${first} ${artifact.id}`
+}

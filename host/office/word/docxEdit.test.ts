@@ -44,6 +44,9 @@ const control = (properties: string, content: string) =>
 const checkbox = (checked: number) =>
   `<w14:checkbox><w14:checked w14:val="${checked}"/><w14:checkedState w14:val="2612"/><w14:uncheckedState w14:val="2610"/></w14:checkbox>`
 
+const formBox = (state: string) =>
+  `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:sizeAuto/>${state}</w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText> FORMCHECKBOX </w:instrText></w:r>${FIELD_END}`
+
 const HINT = '<w:rPr><w:rStyle w:val="PlaceholderText"/></w:rPr>'
 const BOLD = "<w:rPr><w:b/></w:rPr>"
 const LIST = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="3"/></w:numPr>'
@@ -286,6 +289,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${control(checkbox(0), run("☐"))}${run(" Yes")}</w:p>`,
     { find: "☐ Yes", replace: "☑ Yes" },
     `<w:p>${control(checkbox(1), kept("☒"))}${run(" Yes")}</w:p>`,
+  ],
+  [
+    "so is one of an older form, which has no text",
+    `<w:p>${formBox("<w:checked/>")}${run(" No ")}${formBox('<w:default w:val="0"/>')}${run(" Yes")}</w:p>`,
+    { find: "☒ No ☐ Yes", replace: "☐ No ☑ Yes" },
+    `<w:p>${formBox('<w:checked w:val="0"/>')}${run(" No ")}${formBox('<w:default w:val="0"/><w:checked w:val="1"/>')}${run(" Yes")}</w:p>`,
   ],
   [
     "the end of a section stays when its paragraph goes",

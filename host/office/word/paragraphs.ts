@@ -1,4 +1,5 @@
 import { xmlDecode } from "../xml.ts"
+import { boxSign } from "./classicBoxes.ts"
 import { findCloseIdx, scanTags, type Tag } from "./tags.ts"
 import { type Extent, extentOf, FIELD_STEP, type Unit, unitsIn } from "./units.ts"
 
@@ -65,8 +66,11 @@ export interface Run {
 }
 
 export interface Segment {
-  /** "gap": a tab, a line break and the like, which count as one character and cannot be edited. */
-  readonly kind: "t" | "gap"
+  /**
+   * "gap": a tab, a line break and the like, which count as one character and cannot be edited. "box": the sign of a check
+   * box that has no text, and can only be ticked.
+   */
+  readonly kind: "t" | "gap" | "box"
   readonly text: string
   /** In the text of the paragraph. */
   readonly from: number
@@ -251,6 +255,11 @@ function takeElement(
     }
     case "w:delText":
       return selfClosing ? 0 : 1
+    case "w:checkBox": {
+      const { start, end } = extentOf(tags, at)
+      if (!selfClosing && !isDeleted) addSegment(paragraph, "box", boxSign(xml.slice(start, end)), start, end, "")
+      return 0
+    }
     // The reading above a name, which stands there besides.
     case "w:rt":
       return Math.max(0, findCloseIdx(tags, at, name) - at)

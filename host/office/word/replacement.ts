@@ -1,4 +1,5 @@
 import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
+import { BOX_SIGNS, planTick } from "./classicBoxes.ts"
 import { planTurn, runsXml, suitsRun } from "./direction.ts"
 import { lostLooks } from "./lostLooks.ts"
 import { movedThings, thingsIn } from "./movedThings.ts"
@@ -13,6 +14,9 @@ import type { TextRange } from "./wording.ts"
 const SPANS_GAP =
   "the matched text spans a tab or line break inside the paragraph, which cannot be replaced as text. Narrow `find` so it stays within one line, or replace the whole paragraph with an insert/delete pair."
 
+const HOLDS_BOX =
+  "a check box stands in the matched text, with which tabs and line breaks stay too. Write ☒ in its place to tick it, or ☐"
+
 /** Writes a text in the place of another one. Tabs and line breaks stay where both have them. */
 export function planReplace(
   xml: string,
@@ -25,11 +29,14 @@ export function planReplace(
 ): Splice[] {
   const newText = paragraph.text.slice(0, range.start) + replacement + paragraph.text.slice(range.end)
   const { rightToLeft, splices } = planTurn(xml, paragraph, newText, revision)
-  const changes = linesOf(paragraph, range, replacement).flatMap((line) =>
-    changesIn(stretchesOf(xml, paragraph, line), line.text),
-  )
+  const { gaps, lines } = linesOf(paragraph, range, replacement)
+  const ticks = gaps.flatMap(({ gap, text }) => (gap.kind === "box" ? planTick(xml, gap, text) : []))
+  if (revision.tracked && ticks.length > 0)
+    note("Word can't track the ticks of such check boxes, so they are simply set")
+  const changes = lines.flatMap((line) => changesIn(stretchesOf(xml, paragraph, line), line.text))
   return [
     ...splices,
+    ...ticks,
     ...changes.flatMap((change) => planChange(xml, paragraph, units, change, rightToLeft, revision, note)),
   ]
 }
@@ -48,14 +55,24 @@ interface Stretch extends TextRange {
   readonly things: readonly string[]
 }
 
-/** The stretches between tabs and line breaks, each with its new text. */
+/**
+ * The stretches between tabs, line breaks and check boxes, each with its new text, and what stands in the place of each of
+ * those.
+ */
 function linesOf({ segments }: Paragraph, { start, end }: TextRange, replacement: string) {
-  const gaps = segments.filter(({ kind, to, from }) => kind === "gap" && to > start && from < end)
-  const between = gaps.map(({ text }) => text).join("")
-  const pieces = between ? replacement.split(between.includes("-") ? /([\t\n-])/ : /([\t\n])/) : [replacement]
-  if (pieces.filter((_, index) => index % 2 === 1).join("") !== between) throw new Error(SPANS_GAP)
+  const gaps = segments.filter(({ kind, to, from }) => kind !== "t" && to > start && from < end)
+  const hasBox = gaps.some(({ kind }) => kind === "box")
+  const marks = `\t\n${hasBox ? BOX_SIGNS : ""}${gaps.some(({ text }) => text === "-") ? "-" : ""}`
+  const pieces = gaps.length > 0 ? replacement.split(new RegExp(`([${marks}])`)) : [replacement]
+  const between = pieces.filter((_, index) => index % 2 === 1)
+  const isKept = (gap: Segment, index: number) =>
+    gap.kind === "box" ? BOX_SIGNS.includes(between[index] ?? "\n") : gap.text === between[index]
+  if (between.length !== gaps.length || !gaps.every(isKept)) throw new Error(hasBox ? HOLDS_BOX : SPANS_GAP)
   const texts = pieces.filter((_, index) => index % 2 === 0)
-  return texts.map((text, index) => ({ start: gaps[index - 1]?.to ?? start, end: gaps[index]?.from ?? end, text }))
+  return {
+    gaps: gaps.map((gap, index) => ({ gap, text: between[index]! })),
+    lines: texts.map((text, index) => ({ start: gaps[index - 1]?.to ?? start, end: gaps[index]?.from ?? end, text })),
+  }
 }
 
 /**

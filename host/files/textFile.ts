@@ -51,7 +51,7 @@ export function decodeText(bytes: Buffer, announced?: string): TextFile {
   const encode = (edited: string) => {
     const named = encodingNamedIn(Buffer.from(edited.slice(0, NAMED_WITHIN)))
     // A page that names its letters is read in these.
-    if (named && named !== encodingNamedIn(content)) return encodeText(edited, named) ?? Buffer.from(edited)
+    if (named && named !== encoding && named !== encodingNamedIn(content)) return encodeAll(edited, named)
     const written = encoding.startsWith("utf-16")
       ? encodeUtf16(edited, encoding)
       : encodeLines(content, text, edited, encoding)
@@ -81,16 +81,20 @@ function encodeLines(content: Buffer, text: string, edited: string, encoding: st
   while (first < most && before[first] === after[first]) first++
   let last = 0
   while (last < most - first && before.at(-1 - last) === after.at(-1 - last)) last++
-  const changed = encodeText(after.slice(first, after.length - last).join(""), encoding)
-  if (!changed)
-    throw new Error(
-      encoding === "utf-8"
-        ? "The line holds a damaged character. Replace the whole line."
-        : "The file is not in UTF-8 and cannot hold some of the new characters.",
-    )
+  const changed = encodeAll(after.slice(first, after.length - last).join(""), encoding)
   const start = placeOfLine(content, first)
   const end = last === 0 ? content.length : placeOfLine(content, before.length - last)
   return Buffer.concat([content.subarray(0, start), changed, content.subarray(end)])
+}
+
+function encodeAll(text: string, encoding: string): Buffer {
+  const bytes = encodeText(text, encoding)
+  if (bytes) return bytes
+  throw new Error(
+    encoding === "utf-8"
+      ? "The line holds a damaged character. Replace the whole line."
+      : "The file is not in UTF-8 and cannot hold some of the new characters.",
+  )
 }
 
 function placeOfLine(content: Buffer, line: number): number {

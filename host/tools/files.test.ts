@@ -126,6 +126,13 @@ describe("edit_file", () => {
       "utf-8",
       "<meta charset=utf-8>\nBöhm",
     ],
+    [
+      "keeps the mark of a page that names the same",
+      "\ufeff<p>ö",
+      "<p>",
+      "<meta charset=utf-8>",
+      "\ufeff<meta charset=utf-8>ö",
+    ],
   ]
   test.each(edits)("%s", async (_name, content, find, replace, expected) => {
     put("e.txt", content)

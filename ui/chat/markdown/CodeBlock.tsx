@@ -13,7 +13,7 @@ export function CodeBlock({ code, label }: { code: string; label: string }) {
   const language = label.split(/[\s{:,]/)[0]!.toLowerCase()
   const isNamed = label.length > language.length
   return (
-    <figure className={cx("code", isNamed && "named")}>
+    <figure dir="ltr" className={cx("code", isNamed && "named")}>
       <figcaption>
         {isNamed ? (
           <span className="cut" title={label}>

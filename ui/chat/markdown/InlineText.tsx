@@ -37,7 +37,7 @@ function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boo
     case "del":
       return <del>{inner()}</del>
     case "codespan":
-      return <code>{token.text}</code>
+      return <code dir="ltr">{token.text}</code>
     case "br":
       return <br />
     case "checkbox":

@@ -9,16 +9,14 @@ interface BlocksProps {
   blocks: readonly Token[]
   /** New words fade in at the end of the last block. */
   live: boolean
-  /** Of each paragraph. Those of a quote or a list say which way that runs, which they can't with one of their own. */
-  dir?: "auto"
 }
 
-export function MarkdownBlocks({ blocks, live, dir }: BlocksProps) {
+export function MarkdownBlocks({ blocks, live }: BlocksProps) {
   const last = blocks.findLastIndex(({ type }) => type !== "space")
   return blocks.map((block, index) => (
     // The block before the last stays live for a while, or its last words would stop half-way.
     // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
-    <MarkdownBlock key={index} block={block as MarkedToken | MathToken} live={live && index >= last - 2} dir={dir} />
+    <MarkdownBlock key={index} block={block as MarkedToken | MathToken} live={live && index >= last - 2} />
   ))
 }
 
@@ -26,10 +24,9 @@ interface BlockProps {
   // The extensions make no other token than the formula, so the union is complete.
   block: MarkedToken | MathToken
   live: boolean
-  dir: "auto" | undefined
 }
 
-const MarkdownBlock = memo(function MarkdownBlock({ block, live, dir }: BlockProps) {
+const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
   switch (block.type) {
     case "space":
     case "def":
@@ -37,14 +34,14 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live, dir }: BlockPro
     case "heading": {
       const Heading = `h${Math.min(block.depth, 6)}` as "h1"
       return (
-        <Heading dir={dir}>
+        <Heading>
           <InlineText tokens={block.tokens} live={live} />
         </Heading>
       )
     }
     case "paragraph":
       return (
-        <p dir={dir}>
+        <p>
           <InlineText tokens={block.tokens} live={live} />
         </p>
       )
@@ -52,7 +49,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live, dir }: BlockPro
       return <CodeBlock code={block.text} label={block.lang ?? ""} />
     case "blockquote":
       return (
-        <blockquote dir="auto">
+        <blockquote>
           <MarkdownBlocks blocks={block.tokens} live={live} />
         </blockquote>
       )
@@ -83,11 +80,11 @@ function MarkdownList({ list, live }: { list: Tokens.List; live: boolean }) {
       grows={live}
     />
   ))
-  if (!list.ordered) return <ul dir="auto">{items}</ul>
+  if (!list.ordered) return <ul>{items}</ul>
   // The type knows no properties of our own.
   const room = { "--digits": String(start + items.length - 1).length } as CSSProperties
   return (
-    <ol dir="auto" start={start} style={room}>
+    <ol start={start} style={room}>
       {items}
     </ol>
   )

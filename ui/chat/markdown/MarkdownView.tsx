@@ -34,9 +34,15 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
   grew.current = streaming
   return (
     // Lines that one has watched coming are not broken anew afterwards.
-    <div ref={view} id={id} className={cx("prose", wasStreamed && "written", className)} onCopy={copySelection}>
+    <div
+      ref={view}
+      id={id}
+      dir="auto"
+      className={cx("prose", wasStreamed && "written", className)}
+      onCopy={copySelection}
+    >
       <KeptSelection within={view}>
-        <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} dir="auto" />
+        <MarkdownBlocks blocks={parsed.current.blocks} live={isLive} />
       </KeptSelection>
     </div>
   )

@@ -106,6 +106,31 @@ const cases: [string, PdfTextRun[], string][] = [
     "Task | Planned | Spent\nWrite to all members | 2.0 | 1.5\nPrint the letters and put them into\n |  | 1.0\nenvelopes\nPost | 0.5 |",
   ],
   [
+    "cells that are drawn after all others are read in their rows",
+    page(
+      [
+        [0, "Item"],
+        [60, "No"],
+        [100, "Remark"],
+      ],
+      [
+        [0, "Saw"],
+        [60, "7", { y: 676 }],
+      ],
+      [[60, "8", { y: 664 }]],
+      [
+        [0, "Glue", { y: 652 }],
+        [60, "9", { y: 652 }],
+      ],
+      [[100, "sold out", { y: 688 }]],
+      [[100, "since May", { y: 676 }]],
+      [[0, "木 Oak", { y: 664 }]],
+      // The next column of the page.
+      [[200, "Call us", { y: 676 }]],
+    ),
+    "Item | No | Remark\nSaw | 7 | sold out since May\n木 Oak | 8 |\nGlue | 9 |\nCall us",
+  ],
+  [
     "a heading on the left of its figures is theirs",
     page(
       [

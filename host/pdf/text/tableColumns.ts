@@ -1,19 +1,20 @@
+import { type Column, isIn, lateCells } from "./lateCells.ts"
 import { APART, type LineWord, type TextLine } from "./textLines.ts"
 
 // Where cells of a table are empty, nothing in its text tells which column a figure belongs to. So the words of such
 // tables are put into the columns that the page shows: strips with white space between them from top to bottom.
-
-interface Column {
-  readonly x0: number
-  readonly x1: number
-}
 
 /** The rows of all tables as they are read, by their lines; "" for lines that are read as a part of one before. */
 export function rowsIn(drawn: readonly TextLine[]): ReadonlyMap<TextLine, string> {
   const rows = new Map<TextLine, string>()
   const lines = facingTheirTable(drawn)
   for (let first = 0; first < lines.length; first++) {
-    if (!hasCells(lines[first]!)) continue
+    if (!hasCells(lines[first]!) || rows.has(lines[first]!)) continue
+    const filled = addRowsWithLateCells(rows, lines, first)
+    if (filled > 0) {
+      first += filled - 1
+      continue
+    }
     // Rows can stand far apart, or have cells of many lines. Only what is a table as a whole is taken for one with such.
     const whole = blockFrom(lines, first, true)
     // What stands close below a table may have columns of its own.
@@ -49,18 +50,63 @@ function addRows(rows: Map<TextLine, string>, block: readonly TextLine[], hasHig
     const columns = columnsOf(full)
     if (!columns) continue
     if (columns.length === 0) return !hasHighRows
-    const isAcross = ({ words }: TextLine) =>
-      columns.filter((column) => words.some((word) => isIn(word, column))).length > 1
-    if (hasHighRows && table.some(({ line }) => !hasCells(line) && isAcross(line))) return false
+    if (hasHighRows && table.some(({ line }) => !hasCells(line) && isAcross(line, columns))) return false
     const hasGaps = full.some(({ words }) => columns.some((column) => !words.some((word) => isIn(word, column))))
     for (const { pieces, line } of table) {
       if (line.x1 <= columns[1]!.x0) continue
       for (const piece of pieces) rows.set(piece, hasGaps ? "" : piece.indent + joined(piece.words))
-      if (hasGaps) rows.set(pieces[0]!, rowOf(line, columns))
+      if (hasGaps) rows.set(pieces[0]!, rowOf(line.words, columns))
     }
     return true
   }
   return false
+}
+
+/** As a part of the letters' size. */
+const ROOM = 2.2
+
+/** How many lines are the rows of a table whose other cells are drawn after them; 0 when there is none. */
+function addRowsWithLateCells(rows: Map<TextLine, string>, lines: readonly TextLine[], first: number): number {
+  const isHigher = (line: TextLine, index: number) => index > first && line.y > lines[index - 1]!.y + line.size / 2
+  const next = lines.findIndex(isHigher)
+  if (next < 0) return 0
+  const later = lines.slice(next).filter((line) => !rows.has(line))
+  const block = lines.slice(first, next)
+  const end = block.findIndex((line, index) => index > 0 && isBehindRoom(block[index - 1]!, line, later))
+  const drawn = sideBySide(end < 0 ? block : block.slice(0, end))
+  for (const skipped of [0, 1, 2]) {
+    const table = drawn.slice(skipped).map((pieces) => ({ pieces, line: inOne(pieces) }))
+    const full = table.map(({ line }) => line).filter(hasCells)
+    const columns = full.length > 1 ? (columnsOf(full) ?? []) : []
+    const late = lateCells(
+      table.map(({ line }) => line),
+      columns,
+      later,
+    )
+    const placed = later.filter(({ words }) => words.some((word) => late.has(word)))
+    // Other columns of the page have lines that only fit in part.
+    if (placed.length === 0 || placed.some(({ words }) => !words.every((word) => late.has(word)))) continue
+    for (const line of placed) rows.set(line, "")
+    for (const { pieces, line } of table) {
+      const others = [...late.values()].filter(({ row }) => row === line).map(({ word }) => word)
+      if (others.length === 0 && (line.x1 <= columns[1]!.x0 || (!hasCells(line) && isAcross(line, columns)))) continue
+      for (const piece of pieces) rows.set(piece, "")
+      rows.set(pieces[0]!, rowOf([...line.words, ...others], columns))
+    }
+    return end < 0 ? block.length : end
+  }
+  return 0
+}
+
+const isAcross = ({ words }: TextLine, columns: readonly Column[]): boolean =>
+  columns.filter((column) => words.some((word) => isIn(word, column))).length > 1
+
+/** Whether nothing stands between a line and the one above it, where another would have room. */
+function isBehindRoom(upper: TextLine, { y, size }: TextLine, later: readonly TextLine[]): boolean {
+  const heights = later.map((line) => line.y).filter((height) => height < upper.y && height > y)
+  return [...heights.sort((one, other) => other - one), y].some(
+    (height, index) => (heights[index - 1] ?? upper.y) - height > ROOM * size,
+  )
 }
 
 const hasCells = ({ words }: TextLine): boolean => words.some(({ isApart }) => isApart)
@@ -122,8 +168,6 @@ const inOne = (pieces: readonly TextLine[]): TextLine => ({
   x1: pieces.at(-1)!.x1,
 })
 
-const isIn = (word: Column, column: Column): boolean => word.x0 < column.x1 && word.x1 > column.x0
-
 const FEW = 4
 
 /** Nothing when the lines have none in common, as in a text that fills its lines; none when nobody could tell them. */
@@ -179,7 +223,7 @@ function columnsOf(lines: readonly TextLine[]): readonly Column[] | undefined {
   return columns.every(hasOneCellEach) && isShared && isParted ? columns : undefined
 }
 
-function rowOf({ words }: TextLine, columns: readonly Column[]): string {
+function rowOf(words: readonly LineWord[], columns: readonly Column[]): string {
   const cells: LineWord[][] = columns.map(() => [])
   for (const word of words)
     cells[

@@ -14,6 +14,7 @@ export function planDeletedRow(
 ): Splice[] {
   const { around, above, below } = tableRows(xml)
   const row = around(within)
+  // Rows that go too need no text.
   let next = below(row)
   while (revision.tracked && next && isDeleted(xml, next)) next = below(next)
   const covered = next ? cellsOf(xml, next).filter(({ isCovered }) => isCovered) : []

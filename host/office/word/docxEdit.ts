@@ -134,10 +134,11 @@ function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, { rev
   const { index } = choose(places, edit.paragraph, "a table row")
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
-  const splices =
-    op === "delete_row"
-      ? planDeletedRow(xml, paragraphs, paragraphs[index]!, revision)
-      : planRow(xml, paragraphs, paragraphs[index]!, op, edit[op]!, revision)
+  const all = paragraphs.flatMap((paragraph) => [paragraph, ...paragraph.copies])
+  const within = paragraphs[index]!
+  const splices = [within, ...within.copies].flatMap((one) =>
+    op === "delete_row" ? planDeletedRow(xml, all, one, revision) : planRow(xml, all, one, op, edit[op]!, revision),
+  )
   const after = applySplices(xml, splices)
   return {
     draft: draftOf(after, parsePart(after)),

@@ -47,7 +47,7 @@ export function planRow(
   const added = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
   const { start, end } = rowPropertiesIn(xml, model)
   const properties = markedRow(withoutElements(xml.slice(start, end), ofModel), added)
-  const beginning = xml.slice(model.start, start).replace(/^<[^>]*>/, "<w:tr>")
+  const beginning = withoutElements(xml.slice(model.start, start), ofModel).replace(/^<[^>]*>/, "<w:tr>")
   const at = op === "row_after" ? own.end : own.start
   return [{ start: at, end: at, text: `${beginning}${properties}${contents.join("")}</w:tr>` }]
 }
@@ -69,7 +69,7 @@ function mergedOrNot(properties: string, isCovered: boolean): string {
     : own
 }
 
-const ofModel = new Set([...personal, "w:trPrChange", "w:tblHeader"])
+const ofModel = new Set([...personal, "w:tblPrExChange", "w:trPrChange", "w:tblHeader"])
 
 /** The properties of a row with what becomes of it. Behind that stands only how they were before a tracked change. */
 export function markedRow(properties: string, marker: string): string {

@@ -15,7 +15,7 @@ const SPANS_GAP =
   "the matched text spans a tab or line break inside the paragraph, which cannot be replaced as text. Narrow `find` so it stays within one line, or replace the whole paragraph with an insert/delete pair."
 
 const HOLDS_BOX =
-  "a check box stands in the matched text, with which tabs and line breaks stay too. Write ☒ in its place to tick it, or ☐"
+  "a check box stands in the matched text. Write ☒ in its place to tick it, or ☐, and leave tabs and line breaks where they are"
 
 /** Writes a text in the place of another one. Tabs and line breaks stay where both have them. */
 export function planReplace(

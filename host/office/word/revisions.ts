@@ -60,12 +60,13 @@ export function planTrackedParagraphDelete(xml: string, paragraph: Paragraph, re
   const edges = [...paragraph.fieldEnds, ...paragraph.fieldStarts]
   const staying = paragraph.runs.filter((run) => edges.some(({ start }) => run.start < start && start < run.end))
   const splices = planDeletedRuns(paragraph, revision, staying)
-  // With the mark of the paragraph would go the layout of the pages before it, or the end of a table of contents.
-  if (paragraph.holds.has(SECTION_END) || edges.length > 0) return splices
-  const marker = `${revisionTag("w:del", revision)}/>`
   const { start, end } = paragraph.pPr ?? { start: paragraph.innerStart, end: paragraph.innerStart }
+  const properties = xml.slice(start, end)
+  // With the mark of the paragraph would go the layout of the pages before it, or the end of a table of contents.
+  if (paragraph.holds.has(SECTION_END) || edges.length > 0 || /<w:del\s/.test(properties)) return splices
+  const marker = `${revisionTag("w:del", revision)}/>`
   // Properties come first in a paragraph, also where its first run begins at the same place.
-  return [{ start, end, text: markParagraphMark(xml.slice(start, end), marker) }, ...splices]
+  return [{ start, end, text: markParagraphMark(properties, marker) }, ...splices]
 }
 
 function planDeletedRuns({ runs, segments }: Paragraph, revision: Revision, staying: readonly Run[] = []): Splice[] {

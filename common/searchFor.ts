@@ -1,18 +1,64 @@
-/** How a text is compared in a search: whatever looks alike is alike, in capitals or not, and however its letters are stored. */
-export function searchForm(text: string): string {
-  if (/^[\0-\x7f]*$/.test(text)) return text.toLowerCase()
-  return inSmallLetters(text.normalize("NFKC"))
+/**
+ * What people take for the same sign, or write for each other every day, as parts of a pattern's class. The first one
+ * stands for all. Whatever looks for words compares them so.
+ */
+const ALIKE: readonly string[] = [
+  // Many keyboards have an accent or a mark for minutes in place of an apostrophe. Ukrainian and Hebrew have their own.
+  "'`\\u00b4\\u02b9\\u02bb-\\u02bd\\u05f3\\u2018-\\u201b\\u2032\\u2035\\uff07",
+  '"\\u00ab\\u00bb\\u02ba\\u05f4\\u201c-\\u201f\\u2033\\u2036\\uff02',
+  "-\\u058a\\u05be\\u1400\\u1806\\u2010-\\u2015\\u2212\\u2e17\\u2e1a\\u2e3a\\u2e3b\\u2e40\\u301c\\u3030\\u30a0\\ufe31\\ufe32\\ufe58\\ufe63\\uff0d",
+  // Points of lists are drawn as the dots between the parts of a name are.
+  "·\\u0387\\u119e\\u2022\\u2027\\u2219\\u22c5\\u30fb\\u318d\\uff65",
+  "اأإآٱ",
+  "её",
+  "ЕЁ",
+  ...greekLetters(),
+]
+
+/** With and without their accents. */
+function greekLetters(): Iterable<string> {
+  const forms = new Map<string, string>()
+  for (let code = 0x370; code < 0x2000; code = code === 0x3ff ? 0x1f00 : code + 1) {
+    const letter = String.fromCharCode(code)
+    const [plain = ""] = letter.normalize("NFD")
+    if (/\p{L}/u.test(letter) && /\p{Script=Greek}/u.test(plain)) forms.set(plain, (forms.get(plain) ?? "") + letter)
+  }
+  return [...forms].map(([plain, all]) => plain + all.replace(plain, "")).filter((all) => all.length > 1)
 }
 
-/** Some letters only become alike as capitals, which have no accents in Greek. Russian has "ё" and "е" for one letter. */
-export const inSmallLetters = (text: string): string =>
-  text
-    .toUpperCase()
-    .toLowerCase()
-    // The Turkish "İ" leaves its dot behind, and the Greek "σ" has another form at the end of a word.
-    .replaceAll("i\u0307", "i")
-    .replaceAll("ς", "σ")
-    .replace(/[ё\p{Script=Greek}]\p{M}*/gu, (letter) => letter.normalize("NFD").replace(/\p{M}/gu, ""))
+const classes = ALIKE.map((alike) => ({ sign: alike[0]!, alike, pattern: new RegExp(`[${alike}]`) }))
+
+/** All that counts as this character, as a part of a pattern's class; nothing when only it does. */
+export const alikeOf = (character: string): string | undefined =>
+  classes.find(({ pattern }) => pattern.test(character))?.alike
+
+const known = new Map<string, string>()
+const ANY = new RegExp(`[${ALIKE.map((alike) => alike.replace(/^-/, "\\-")).join("")}]`, "g")
+
+const signFor = (character: string): string => {
+  const sign = known.get(character) ?? classes.find(({ pattern }) => pattern.test(character))!.sign
+  known.set(character, sign)
+  return sign
+}
+
+/** How a text is compared in a search: whatever looks alike is alike, in capitals or not, and however its letters are stored. */
+export function searchForm(text: string): string {
+  if (/^[\0-\x7f]*$/.test(text)) return text.replaceAll("`", "'").toLowerCase()
+  return (
+    text
+      // These would become two signs.
+      .replace(/[\u00b4\u2033\u2036]/g, signFor)
+      .normalize("NFKC")
+      .replace(ANY, signFor)
+      .replace(/\p{Cf}/gu, "")
+      // Some letters only become alike as capitals.
+      .toUpperCase()
+      .toLowerCase()
+      // The Turkish "İ" leaves its dot behind, and the Greek "σ" has another form at the end of a word.
+      .replaceAll("i\u0307", "i")
+      .replaceAll("ς", "σ")
+  )
+}
 
 /** Answers whether one of an entry's texts is meant by what somebody has typed above a list. An empty search finds all. */
 export function searchFor(typed: string): (...texts: readonly string[]) => boolean {

@@ -14,6 +14,7 @@ test.each([
   ["Anna Müller", "Written by anna.müller"],
   ["Μαρία Παπαδόπουλος", "ΜΑΡΙΑ ΠΑΠΑΔΟΠΟΥΛΟΣ"],
   ["Семенов", "Договор Семёнов"],
+  ["안드레이·코발렌코", "안드레이ㆍ코발렌코"],
   ["Anna Müller", "See www.example.org/letters/ToAnnaMüller.pdf for more"],
 ])("%s is found in %s, and taken out of it", (wording, text) => {
   const name = new Wordings([wording])

@@ -1,4 +1,4 @@
-import { inSmallLetters } from "../../../common/searchFor.ts"
+import { searchForm } from "../../../common/searchFor.ts"
 import { withSeenLetters } from "./letterNames.ts"
 
 /** A text in the form in which wording is compared, and for each character the place that it comes from. */
@@ -8,9 +8,8 @@ export interface FoldedText {
 }
 
 /**
- * Letter case, the width of white space, joined letters such as "ﬁ", the shapes of quotation marks and dashes, accents
- * written apart, signs that nobody sees and marks between columns make no difference. White space is dropped at the
- * start, and within a script that has none.
+ * What counts as the same in every search does here, and so do the width of white space and marks between columns. White
+ * space is dropped at the start, and within a script that has none.
  */
 export function foldText(text: string): FoldedText {
   const normMap: number[] = []
@@ -82,18 +81,9 @@ export function foldPieces(pieces: readonly string[]): FoldedText {
 
 export const foldWording = (wording: string): string => foldText(wording).text.trim()
 
-const ALIKE: readonly (readonly [signs: RegExp, sign: string])[] = [
-  [/\p{Cf}/gu, ""],
-  [/[\u2018-\u201b\u2032\u00b4`]/g, "'"],
-  [/[\u201c-\u201f\u2033\u00ab\u00bb]/g, '"'],
-  [/[\p{Pd}\u2212]/gu, "-"],
-]
-
 function foldLetter(letter: string): string {
   if (letter < "\u0080" && letter.length === 1) return letter === "`" ? "'" : letter.toLowerCase()
-  const joined = withSeenLetters(letter).normalize("NFKC")
+  const form = searchForm(withSeenLetters(letter))
   // Some accents that stand alone would become a blank and another accent.
-  let plain = /\s/.test(joined) ? letter : joined
-  for (const [signs, sign] of ALIKE) plain = plain.replace(signs, sign)
-  return inSmallLetters(plain)
+  return /\s/.test(form) ? letter : form
 }

@@ -4,7 +4,7 @@ import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenTe
 import { insideRoot, realPlaceInThread } from "../../files/guards.ts"
 import { joined } from "../../files/lettersApart.ts"
 import { decodeText } from "../../files/textFile.ts"
-import { wordPattern } from "./wordPattern.ts"
+import { alikePattern, wordPattern } from "./wordPattern.ts"
 
 // Searches files for lines. It reads without waiting, so it belongs into threads of its own: `planSearch` cuts a folder
 // into parts, `countMatches` works on them in any number of threads at once, and `showMatches` reads the lines that are
@@ -101,7 +101,7 @@ export function countMatches(
           const file = below(path, entry.name)
           if (entry.isDirectory()) {
             if (part.deep && !skippedFolders.has(entry.name)) folders.push(file)
-          } else if (entry.isFile() && (!fits || fits.test(file))) {
+          } else if (entry.isFile() && (!fits || fits.test(joined(file)))) {
             const { text, obstacle } = readText(`${place}/${entry.name}`)
             const count = finder.count(text)
             if (count > 0) files.push({ file, count })
@@ -154,11 +154,13 @@ export function searchPattern(pattern: string, flags: string): RegExp {
 /** `*` stays within a folder, `**` does not. A pattern without "/" is one for the file's name alone. */
 export function globPattern(glob: string): RegExp {
   let open = 0
-  const source = glob.replace(/^\.?\//, "").replace(/\*\*\/|\*\*|\[!|[*?{},\\^$.|+()]/g, (token) => {
-    if (token === "{") open++
-    if (token === "}") open--
-    return token === "," && open === 0 ? "," : (globTokens[token] ?? `\\${token}`)
-  })
+  const source = joined(glob)
+    .replace(/^\.?\//, "")
+    .replace(/\*\*\/|\*\*|\[!|[*?{},\\^$.|+()]/g, (token) => {
+      if (token === "{") open++
+      if (token === "}") open--
+      return token === "," && open === 0 ? "," : (globTokens[token] ?? `\\${token}`)
+    })
   try {
     return new RegExp(glob.includes("/") ? `^(?:${source})$` : `(?:^|/)(?:${source})$`)
   } catch {
@@ -195,21 +197,27 @@ function finderOf(exact: string, loose: string, ignoresCase: boolean): Finder {
 class LineFinder {
   readonly #request: SearchRequest
   readonly #inEnglish: Finder
+  readonly #alike: string
+  readonly #isForAll: boolean
   #inAnyLanguage: Finder | undefined
   readonly #looksAround: boolean
 
   constructor(request: SearchRequest) {
     const { pattern, ignoreCase } = request
     this.#request = request
-    this.#inEnglish = finderOf(pattern, pattern, ignoreCase)
+    this.#alike = alikePattern(pattern)
+    // Only what isn't English can stand for something else there.
+    const inEnglish = /[^\0-\x7f]/.test(pattern) ? this.#alike : pattern
+    this.#inEnglish = finderOf(inEnglish, inEnglish, ignoreCase)
+    this.#isForAll = inEnglish === this.#alike && !/\\[bw]/i.test(pattern)
     this.#looksAround = /\(\?<?!/.test(pattern)
   }
 
   /** The other one is slower, and would find the same in a text that is only ASCII. */
   #finderFor(text: string): Finder {
-    const { pattern, ignoreCase } = this.#request
-    if (!/\\[bw]/i.test(pattern) || !/[^\0-\x7f]/.test(text)) return this.#inEnglish
-    this.#inAnyLanguage ??= finderOf(wordPattern(pattern), wordPattern(pattern, true), ignoreCase)
+    if (this.#isForAll || !/[^\0-\x7f]/.test(text)) return this.#inEnglish
+    const { ignoreCase } = this.#request
+    this.#inAnyLanguage ??= finderOf(wordPattern(this.#alike), wordPattern(this.#alike, true), ignoreCase)
     return this.#inAnyLanguage
   }
 

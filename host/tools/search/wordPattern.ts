@@ -1,4 +1,5 @@
 import { UNSPACED } from "../../../common/markdown/unspaced.ts"
+import { alikeOf } from "../../../common/searchFor.ts"
 
 /**
  * In a regular expression `\b` and `\w` stand for English letters alone. This is the pattern with those of every
@@ -18,6 +19,21 @@ export function wordPattern(pattern: string, loosely = false): string {
     if (token === "\\b") return loosely ? "(?:)" : edge
     if (token === "\\B") return loosely ? "(?:)" : `(?!${edge})`
     return token
+  })
+}
+
+/**
+ * The pattern with all that counts as the same in place of a letter, and of a sign that stands behind one. Other signs are
+ * meant as they are, and so is what stands in sets.
+ */
+export function alikePattern(pattern: string): string {
+  let isInWord = false
+  return pattern.replace(/\\.|\[(?:\\.|[^\]\\])*\]|./gs, (token) => {
+    const character = token.replace(/^\\(?!\w)/, "")
+    const isLetter = /^(?!\p{Lm})\p{L}$/u.test(character)
+    const alike = isLetter || isInWord ? alikeOf(character) : undefined
+    isInWord = isLetter
+    return alike ? `[${alike}]` : token
   })
 }
 

@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { named } from "../redact/redactionNotes.ts"
 import { isForWholeFile, listed, type Operation } from "./operation.ts"
 
 /** Notes what is to be blackened. That happens at the end of the call, when the page becomes a picture. */
@@ -8,6 +9,11 @@ export const redact: Operation = async (editing, edit) => {
   // There the words can't be seen, and are gone once the page is a picture.
   for (const page of covered) editing.hide(page, [])
   for (const { page, slices } of hits) editing.hide(page, slices)
+  const wide = hits.filter(({ slices }) => slices.some(({ coversMore }) => coversMore))
+  if (wide.length > 0)
+    editing.notes.push(
+      `On ${named(editing.numbersOf(wide))}, the letters of "${edit.find!.slice(0, 60)}" can't be told from those beside them, so more of their line is black than was asked for. Tell the user.`,
+    )
   editing.redactedWordings.push(edit.find!)
   if (isForWholeFile(edit)) editing.wholeWordings.push(edit.find!)
   const pages = new Set([...editing.numbersOf(hits), ...covered.map((page) => editing.numberOf(page))])

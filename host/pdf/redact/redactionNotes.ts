@@ -20,5 +20,7 @@ export const scanNotes = (pages: readonly number[]): string[] =>
         `Text recognition can have missed some of the words on ${named(pages)}, which ${pages.length === 1 ? "is a picture" : "are pictures"}. Have somebody look there before this document is sent.`,
       ]
 
-const named = (pages: readonly number[]): string =>
-  `${pages.length === 1 ? "page" : "pages"} ${listed([...pages].sort((a, b) => a - b))}`
+export const named = (numbers: Iterable<number>): string => {
+  const pages = [...numbers].sort((a, b) => a - b)
+  return `${pages.length === 1 ? "page" : "pages"} ${listed(pages)}`
+}

@@ -19,6 +19,8 @@ export interface PlacedSlice extends RunSlice {
   readonly span: readonly [x0: number, x1: number] | undefined
   /** What hides all of them: in doubt the whole run. */
   readonly cover: Box
+  /** Whether that hides other words as well. */
+  readonly coversMore: boolean
 }
 
 /** The characters of a run, where the page draws them. */
@@ -90,8 +92,10 @@ export function placeSlices(
     const xs = [...(hidden ? inRun.spanOf(hidden) : [start.x, start.x + w]), ...ink.map(({ x }) => x)]
     const ys = [start.y - DESCENT * size, start.y + CAP_HEIGHT * size, ...ink.map(({ y }) => y)]
     const cover = { x0: Math.min(...xs), x1: Math.max(...xs), y0: Math.min(...ys), y1: Math.max(...ys), angle }
+    const others = run.str.slice(0, slice.from) + run.str.slice(slice.to)
     return {
       ...slice,
+      coversMore: !hidden && /\S/.test(others),
       span: own && inRun.spanOf(own),
       cover: inRun.isGuess ? withRoom(cover, size, (hidden ?? inRun.all).length, beginningsIn(run, glyphs)) : cover,
     }

@@ -18,6 +18,13 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "**甲**「**乙**」と**A**、**B**（**丁**）",
     "<b>甲</b>「<b>乙</b>」と<b>A</b>、<b>B</b>（<b>丁</b>）",
   ],
+  [
+    "struck words beside letters, bold ones too",
+    "入場料は~~800円（税込）~~900円、~~**500円**~~400円、~~「甲」~~と~~「乙」~~",
+    "入場料は<del>800円（税込）</del>900円、<del><b>500円</b></del>400円、<del>「甲」</del>と<del>「乙」</del>",
+  ],
+  ["a range is not struck", "5~10分か20~30分, 5~10 or 20~30", "5~10分か20~30分, 5~10 or 20~30"],
+  ["scripts with blanks keep the standard", "x~~(a)~~b ~~old~~ ~new~", "x~~(a)~~b <del>old</del> <del>new</del>"],
   ["other stars stay", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別"],
   ["a file may have blanks in its name", "[a](My files/b (1).pdf)", '<a href="My%20files/b%20(1).pdf">a</a>'],
   ["and a title behind it", '![a](b c.png "d e.f")', '<img src="b%20c.png" alt="a" title="d e.f">'],

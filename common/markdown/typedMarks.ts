@@ -5,13 +5,16 @@ import { UNSPACED } from "./unspaced.ts"
 const SIGN_AT_BOLD = /(?!\*)[\p{P}\p{S}](?=\*{2,3}(.?))|(?<=(.?)\*{2,3})(?!\*)[\p{P}\p{S}]/gu
 const IS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u")
 
+/** Up to the next two tildes that touch a word, with what stands before the marks in them and behind them. */
+const STRUCK = /^~~(?![\s~])((?:\\.|`[^`]*`|[^\\])+?)(?<![\s~])~~(?!~)(.?)/su
+
 const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]*\))+)((?:"[^"\n]*")?\))/
 /** Other words in brackets, "[1](see page 3)", are none. */
 const SPACED_FILE = /^\S.* .*\.(?=\d*[a-z])[a-z\d]{1,5}$/i
 
 /**
- * Marks that people and models write though the standard does not read them: bold words with a bracket or "%" at their
- * end in scripts without blanks, and addresses with a blank.
+ * Marks that people and models write though the standard does not read them: bold and struck words with a bracket or "%"
+ * at their end in scripts without blanks, and addresses with a blank. A tilde behind a number is a range: "5~10 minutes".
  */
 export const typedMarks: MarkedExtension = {
   hooks: {
@@ -25,6 +28,14 @@ export const typedMarks: MarkedExtension = {
     emStrong(text, masked, before = "") {
       const isBold = text.startsWith("**") && IS_UNSPACED.test(before + text.replace(/^\*+/, "").slice(0, 1))
       return Tokenizer.prototype.emStrong.call(this, text, masked, isBold ? "" : before)
+    },
+    // False leaves it to the standard rule, undefined finds nothing.
+    del(text, _masked, before = "") {
+      if (!text.startsWith("~~")) return /[\p{L}\p{N}]/u.test(before) ? undefined : false
+      const [found, inner = "", after = ""] = STRUCK.exec(text) ?? []
+      const words = inner.replace(/^\*+|\*+$/g, "")
+      if (!found || !IS_UNSPACED.test(before + words.slice(0, 1) + words.slice(-1) + after)) return false
+      return { type: "del", raw: `~~${inner}~~`, text: inner, tokens: this.lexer.inlineTokens(inner) }
     },
     link(text) {
       const [raw, label, address = "", end] = LINK.exec(text) ?? []

@@ -97,6 +97,11 @@ const readerChanges = [
     `if (!exportValues.includes(this.data.fieldValue)) {
       this.data.fieldValue = (asValue ?? "Off") === "Off" ? "Off" : exportValues[1];`,
   ],
+  // It doesn't read the words of a visible signature.
+  [
+    "class SignatureWidgetAnnotation extends WidgetAnnotation {",
+    "$&\n  get hasTextContent() {\n    return !!this.appearance;\n  }",
+  ],
   ["textContentItem.fontName = loadedName;", "$& textContentItem.isUnseen = textState.textRenderingMode === 3;"],
   ["case OPS.setTextRise:", "case OPS.setTextRenderingMode: textState.textRenderingMode = args[0]; break; $&"],
 ]

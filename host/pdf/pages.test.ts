@@ -1,7 +1,7 @@
 import { closeSync, openSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
-import { PDFDocument, PDFName, PDFString } from "@cantoo/pdf-lib"
+import { PDFDocument, PDFName, PDFString, StandardFonts } from "@cantoo/pdf-lib"
 import { assert, expect, test } from "vitest"
 import { parsePages } from "./pageRange.ts"
 import { readPages } from "./pages.ts"
@@ -33,7 +33,7 @@ async function withFile<T>(bytes: Uint8Array, use: (file: number) => Promise<T>)
   return use(opened).finally(() => closeSync(opened))
 }
 
-test("a filled form is read with its answers, and a page with its comments and marks", async () => {
+test("a filled form is read with its answers and signatures, and a page with its comments and marks", async () => {
   const document = await PDFDocument.create()
   const page = document.addPage([400, 200])
   for (const [text, x, y] of [
@@ -76,9 +76,20 @@ test("a filled form is read with its answers, and a page with its comments and m
     QuadPoints: [18, 100, 80, 100, 18, 86, 80, 86],
     T: PDFString.of("Ann"),
   }
-  for (const one of [comment, mark]) page.node.addAnnot(document.context.register(document.context.obj(one)))
+  const look = {
+    Subtype: "Form",
+    BBox: [0, 0, 90, 20],
+    Resources: { Font: { F: document.embedStandardFont(StandardFonts.Helvetica).ref } },
+  }
+  const drawn = "BT /F 8 Tf 0 10 Td (Signed by Ann) Tj 0 -9 Td (Date: 2026) Tj ET"
+  const N = document.context.register(document.context.stream(drawn, look))
+  const signature = { Type: "Annot", Subtype: "Widget", FT: "Sig", F: 4, Rect: [200, 112, 290, 132], AP: { N } }
+  for (const one of [comment, mark, signature]) page.node.addAnnot(document.context.register(document.context.obj(one)))
   const { pages } = await withFile(await document.save(), readPages)
-  assert.equal(pages[0]?.text, "Name: Ann City: Rome\nMarried [x]\nRemarks\nCall me\nSurname: Lee\nTown: Porto")
+  assert.equal(
+    pages[0]?.text,
+    "Name: Ann City: Rome\nMarried [x] Signed by Ann Date: 2026\nRemarks\nCall me\nSurname: Lee\nTown: Porto",
+  )
   assert.deepEqual(pages[0]?.comments, ["Comment by Eve: Why?", 'Strikethrough by Ann on "Remarks"'])
 })
 

@@ -12,6 +12,9 @@ interface Annotation {
   /** The words that a mark lies on. */
   readonly overlaidText?: string
   readonly fieldValue?: string | readonly string[] | null
+  /** The lines of a visible signature. */
+  readonly textContent?: readonly string[]
+  readonly fieldType?: string
   readonly password?: boolean
   readonly checkBox?: boolean
   readonly radioButton?: boolean
@@ -51,6 +54,7 @@ function answerIn({ subtype, contentsObj, hidden, fieldValue, ...field }: Annota
   // People fill in forms without fields so.
   if (subtype === "FreeText") return squeezed(contentsObj?.str ?? "")
   if (subtype !== "Widget" || field.password) return ""
+  if (field.fieldType === "Sig") return squeezed(field.textContent?.join(" ") ?? "")
   if (field.checkBox) return fieldValue === field.exportValue ? "[x]" : "[ ]"
   if (field.radioButton) return fieldValue === field.buttonValue ? "[x]" : "[ ]"
   const values = typeof fieldValue === "string" ? [fieldValue] : Array.isArray(fieldValue) ? fieldValue : []

@@ -63,6 +63,11 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["powers are raised", "10<sup>3</sup> m, H<sub>2</sub>O, <b>x</b> <sup>", "10^3^ m, H^2^O, <b>x</b> <sup>"],
   ["a block of HTML keeps its lines", "<details>\n$5 a\n</details>", "<details>\n$5 a\n</details>"],
   ["a line that was ended is one", "> Am Markt 12\n> Dresden\n\n- a\n  b\n- c", "Am Markt 12/Dresden<ul>a/bc"],
+  [
+    "a letter that was wrapped by hand runs on",
+    "> Dear Ann,\n> thank you for your message about the boiler. I will come on Monday at\n> ten, with the keys.\n> Ben",
+    "Dear Ann,/thank you for your message about the boiler. I will come on Monday at ten, with the keys./Ben",
+  ],
   ["no line ends twice", "a<br>\nb  \nc $$x=1$$\nd", "a/b/c ⟦x=1⟧d"],
   [
     "a file may have a blank in its name",

@@ -12,9 +12,9 @@ const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\((?:[^()\n]|\([^()\n]*(?:\)|$))*)?$/
 /** With what closes it, if it is closed. */
 const FORMULA = /^ {0,3}(?:\$\$[\s\S]*?(\$\$|(?![\s\S]))|\\\[[\s\S]*?(\\\]|(?![\s\S])))/gm
 /** Whether a long line was ended or wrapped is known by the next word or link. */
-const NEXT_WORD = /(?<=[^\n]{30})\n[>\s]*(?:[^\s\u2e80-\uffef]{0,20}|\[[^\]\n]*(?:\]\([^)\n]*)?)$/
+const NEXT_WORD = /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\uffef]{0,20}|\[[^\]\n]*(?:\]\([^)\n]*)?)$/
 /** Another one may follow: "$9 ($$)" is no formula. */
-const FIRST_DOLLAR = /(?<![^\s(])\$+$/
+const FIRST_DOLLAR = /(^|[\s(])\$+$/
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
 
 /**
@@ -37,7 +37,7 @@ export function closeOpenMarks(text: string): string {
     withClosedMarks(
       closed
         .replace(NEXT_WORD, "")
-        .replace(FIRST_DOLLAR, "")
+        .replace(FIRST_DOLLAR, "$1")
         .replace(BARE_MARKER, "")
         .replace(OPEN_LINK, withoutAddress),
     )

@@ -64,6 +64,28 @@ test("links and scripts leave the document in its place, and only what was press
   await app.waitUntil("!document.querySelector('.doc-viewer')")
 })
 
+test("what is being read stays in sight while the page gets narrower and wider again", async () => {
+  const paragraph = "The board agreed that somebody should look into it before the next meeting. ".repeat(6)
+  const minutes = await save(
+    "Minutes",
+    `<body>${SAY}${`<p style="font-size: 18px">${paragraph}</p>`.repeat(60)}<script>
+      scrollTo(0, document.body.scrollHeight / 2)
+      const items = [...document.querySelectorAll("p")]
+      setInterval(() => say([innerWidth, items.findIndex((item) => item.getBoundingClientRect().bottom > innerHeight / 3)]), 50)
+    </script></body>`,
+  )
+  await app.resize(1900, 900)
+  const [width, item] = await open<[number, number]>(minutes)
+  // Until the page has noted where its reader is.
+  await app.page("new Promise((resolve) => setTimeout(resolve, 500))")
+  await app.press("Control+j")
+  await app.waitUntil(`said[0] < ${width - 300} && said[1] === ${item}`)
+  await app.press("Control+j")
+  await app.waitUntil(`said[0] === ${width} && said[1] === ${item}`)
+  await app.devtools("Emulation.clearDeviceMetricsOverride")
+  await leave()
+})
+
 test("a document has its final size from the first script on, and the section under the pointer is always marked", async () => {
   const tides = await save(
     "Tides",

@@ -1,4 +1,5 @@
 import { coalesced } from "./coalesced.ts"
+import { holdLine, noteLine } from "./holdLine.ts"
 import { keepListening } from "./keepListening.ts"
 import { keepScrolledByKeys } from "./scrolledByKeys.ts"
 
@@ -24,6 +25,8 @@ export function keepPlace(): void {
   keepListening(() => {
     window.addEventListener("scroll", note, { capture: true, passive: true })
     window.addEventListener("message", hear)
+    window.addEventListener("scroll", noteLine, { capture: true, passive: true })
+    window.addEventListener("resize", holdLine)
   })
 }
 

@@ -24,9 +24,13 @@ export function offerFocus(element: HTMLElement | null): void {
   if (!isUserWriting()) element?.focus({ preventScroll: true })
 }
 
-/** For a bar of buttons: a press on one of them leaves the focus where it is, so that one can write on afterwards. */
+/**
+ * For a bar of buttons: a press on one of them leaves the focus where it is, so that one can write on afterwards. A menu
+ * needs it for its own keys.
+ */
 export function keepFocus(event: MouseEvent): void {
-  if (event.target instanceof Element && event.target.closest("button")) event.preventDefault()
+  const button = event.target instanceof Element ? event.target.closest("button") : null
+  if (button && !button.ariaHasPopup && !button.ariaExpanded) event.preventDefault()
 }
 
 /**

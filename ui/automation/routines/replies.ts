@@ -2,6 +2,8 @@ import type { ChatMessage } from "../../../common/records/chat.ts"
 import { NOBODY_ASKED } from "../../state/decisions.ts"
 import { useAppStore } from "../../state/store.ts"
 
+const MINUTE_MS = 60_000
+
 /**
  * True as soon as nothing is being answered in the chat; false when the time is over first, which begins anew with each
  * wait for a model provider that is away. Until then `onChange` is called with each change of the store.
@@ -11,18 +13,20 @@ export function waitForChatIdle(chatId: string, limitMs: number, onChange: () =>
   if (isIdle()) return Promise.resolve(true)
   return new Promise((resolve) => {
     const settle = (isDone: boolean) => {
-      clearTimeout(timer)
+      clearInterval(timer)
       stop()
       resolve(isDone)
     }
-    const start = () => setTimeout(() => settle(false), limitMs)
-    let timer = start()
+    // By the minute: a single timer would be over when the computer wakes after a night.
+    let awakeMs = 0
+    const timer = setInterval(() => {
+      awakeMs += MINUTE_MS
+      if (awakeMs >= limitMs) settle(false)
+    }, MINUTE_MS)
     const stop = useAppStore.subscribe(({ awaited }, before) => {
       onChange()
       if (isIdle()) return settle(true)
-      if (awaited[chatId] === before.awaited[chatId]) return
-      clearTimeout(timer)
-      timer = start()
+      if (awaited[chatId] !== before.awaited[chatId]) awakeMs = 0
     })
   })
 }

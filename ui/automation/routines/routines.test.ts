@@ -1,5 +1,7 @@
-import { assert, test } from "vitest"
+import { assert, expect, test, vi } from "vitest"
 import type { Routine } from "../../../common/records/automation.ts"
+import { useAppStore } from "../../state/store.ts"
+import { waitForChatIdle } from "./replies.ts"
 import { limitReached, refusalOf, rollThreshold } from "./routineLimits.ts"
 import { buildRoutinePrompt, fillRoutineTemplate } from "./routinePrompt.ts"
 
@@ -55,4 +57,17 @@ test("of long notes the newest are shown, and the run is told not to replace wha
   const unread = buildRoutinePrompt({ prompt: "Go", stateFile: "a.md" }, { ...facts, state: "", notesProblem: "Busy." })
   assert.match(unread, /could not be read: Busy\.[\s\S]+Do not write `a\.md`/)
   assert.notInclude(unread, "Before you finish")
+})
+
+test("a run may go on for an hour, and a night in which the computer sleeps counts for nothing", async () => {
+  vi.useFakeTimers()
+  useAppStore.setState({ streaming: { chat: true } })
+  const settled = vi.fn()
+  void waitForChatIdle("chat", 60 * 60_000, () => {}).then(settled)
+  // After a sleep each timer that is due fires once.
+  await vi.advanceTimersToNextTimerAsync()
+  expect(settled).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(60 * 60_000)
+  expect(settled).toHaveBeenCalledWith(false)
+  vi.useRealTimers()
 })

@@ -10,9 +10,9 @@ const BETWEEN_WIDE = new RegExp(`${WIDE}\\n${WIDE}`)
 const FIRST_WORD = new RegExp(`\\n(!?\\[[^\\]]*\\][([][^)\\]]*\\S+|${WIDE}|\\S+?(?=${WIDE}|\\s|$))`)
 
 const WITHIN_SENTENCE = [
-  // Without a stop, before a word in small letters that is no name, label or address.
-  /[^.!?:…]\n["'“„«(]*\p{Ll}(?!\p{Lu}|\S*(?:[/@]|:(?!$)|\.\p{L}))/u,
-  // Without a stop, before code or a link. Lines that all begin so are a list.
+  // Without a stop, before a word in small letters that is no name, label or address. Lines that begin alike are a list.
+  /^(?!(\S+) .*\n\1 ).*[^.!?:…]\n["'“„«(]*\p{Ll}(?!\p{Lu}|\S*(?:[/@]|:(?!$)|\.\p{L}| [–—=-] ))/u,
+  // The same before code or a link.
   /^(?![`[]).*[^.!?:…]\n[`[]/,
   // Behind the shortest words, such as "to" and no unit, before a name or a number.
   /(?<![\p{L}\p{N}]|\d )\p{Ll}{1,2}\n["'“„«(]*[\p{Lu}\p{N}`[](?!\S*:)/u,

@@ -1,13 +1,13 @@
 import { type DiagramPoint, diagramPoints } from "../diagramText.ts"
 import { relationsIn, relationsPartOf } from "../relations.ts"
 import { xmlEncode } from "../xml.ts"
-import { withoutElements } from "./elements.ts"
+import { childrenOf, withoutElements } from "./elements.ts"
 import type { PackageTexts } from "./package.ts"
-import { applySplices } from "./splices.ts"
-import { scanTags } from "./tags.ts"
+import { applySplices, type Splice } from "./splices.ts"
+import { findCloseIdx, scanTags } from "./tags.ts"
 
 // The converter to HTML passes over some elements with all that they hold: texts that a program fills in, names with a
-// reading above them, stretches with a direction of their own, ellipses, and diagrams.
+// reading above them, stretches with a direction of their own, ellipses, diagrams, and drawings as newer programs write them.
 
 const AROUND_TEXT = new Set(["w:fldSimple", "w:ruby", "w:rubyBase", "w:bdo", "w:dir", "v:oval"])
 const BESIDE_TEXT = new Set(["w:fldData", "w:rubyPr", "w:rt"])
@@ -15,6 +15,7 @@ const BESIDE_TEXT = new Set(["w:fldData", "w:rubyPr", "w:rt"])
 /** Leaves the texts of such elements without them. */
 export function openWrappers(texts: PackageTexts): void {
   openDiagrams(texts)
+  openDrawings(texts)
   for (const part of [texts.main, ...texts.related("footnotes", "endnotes")]) {
     const xml = texts.read(part)
     if (!/<(?:w:(?:fldSimple|ruby|bdo|dir|cr)|v:oval)[\s/>]/.test(xml)) continue
@@ -48,4 +49,32 @@ function openDiagrams(texts: PackageTexts): void {
     return `<w:pict><w:txbxContent>${paragraphs.join("")}</w:txbxContent></w:pict>`
   })
   texts.write(texts.main, opened)
+}
+
+/** Drawings with words that have no form for older programs, or a mere picture as one, become their text boxes. */
+function openDrawings(texts: PackageTexts): void {
+  const xml = texts.read(texts.main)
+  if (!xml.includes("<wps:txbx")) return
+  const tags = scanTags(xml)
+  const splices: Splice[] = []
+  for (let at = 0; at < tags.length; at++) {
+    const { name, closing } = tags[at]!
+    const close =
+      !closing && (name === "mc:AlternateContent" || name === "w:drawing") ? findCloseIdx(tags, at, name) : -1
+    if (close < 0) continue
+    const [start, end] = [tags[at]!.start, tags[close]!.end]
+    const older = childrenOf(tags, at, close).find((child) => tags[child]!.name === "mc:Fallback") ?? close
+    const boxes: string[] = []
+    for (; at < older; at++) {
+      const boxEnd = tags[at]!.name === "w:txbxContent" ? findCloseIdx(tags, at, "w:txbxContent") : -1
+      if (boxEnd < 0) continue
+      boxes.push(xml.slice(tags[at]!.start, tags[boxEnd]!.end))
+      at = boxEnd
+    }
+    const form = older < close ? xml.slice(tags[older]!.end, tags[close - 1]!.start) : ""
+    if (boxes.length > 0 && !form.includes("<w:txbxContent"))
+      splices.push({ start, end, text: `${form}<w:pict>${boxes.join("")}</w:pict>` })
+    at = close
+  }
+  texts.write(texts.main, applySplices(xml, splices))
 }

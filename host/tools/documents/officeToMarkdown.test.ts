@@ -65,14 +65,16 @@ test("an organisation chart says who stands below whom, in slides and in Word fi
   assert.equal(await wordToMarkdown(word), "Ada\n\n– Ben\n\n– Cem")
 })
 
-test("a Word file keeps the words in an ellipse, and lines that older programs have ended", async () => {
+test("a Word file keeps the words in ellipses and new kinds of drawings, and lines that older programs have ended", async () => {
   const run = (content: string) => `<w:r>${content}</w:r>`
-  const box = `<w:pict><v:oval><v:textbox><w:txbxContent><w:p>${run("<w:t>Start</w:t>")}</w:p></w:txbxContent></v:textbox></v:oval></w:pict>`
+  const words = (text: string) => `<w:txbxContent><w:p>${run(`<w:t>${text}</w:t>`)}</w:p></w:txbxContent>`
+  const box = `<w:pict><v:oval><v:textbox>${words("Start")}</v:textbox></v:oval></w:pict>`
+  const drawing = `<mc:AlternateContent><mc:Choice Requires="wpg"><w:drawing><wps:txbx>${words("End")}</wps:txbx></w:drawing></mc:Choice><mc:Fallback><w:t>.</w:t></mc:Fallback></mc:AlternateContent>`
   const word = packageOf({
     "_rels/.rels": relation("officeDocument", "word/document.xml"),
-    "word/document.xml": `<w:document xmlns:w="${base}/wordprocessingml/2006/main" xmlns:v="urn:schemas-microsoft-com:vml"><w:body><w:p>${run("<w:t>405 G-6</w:t><w:cr/><w:t>Caldwell</w:t>")}${run(box)}</w:p></w:body></w:document>`,
+    "word/document.xml": `<w:document xmlns:w="${base}/wordprocessingml/2006/main" xmlns:v="urn:schemas-microsoft-com:vml" xmlns:mc="${base}/markup-compatibility/2006" xmlns:wps="urn:wps"><w:body><w:p>${run("<w:t>405 G-6</w:t><w:cr/><w:t>Caldwell</w:t>")}${run(box)}${run(drawing)}</w:p></w:body></w:document>`,
   })
-  assert.equal(await wordToMarkdown(word), "405 G-6\nCaldwell\n\nStart")
+  assert.equal(await wordToMarkdown(word), "405 G-6\nCaldwell.\n\nStart\n\nEnd")
 })
 
 test("a workbook shows amounts without the digits of a calculation, and days of the week as days", () => {

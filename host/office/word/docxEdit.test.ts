@@ -255,6 +255,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p><w:r><w:t xml:space="preserve">Berta</w:t><w:br/><w:t>Oslo</w:t></w:r></w:p>`,
   ],
   [
+    "a text can follow a tab where none stands",
+    `<w:p><w:r>${BOLD}<w:t>Name:</w:t><w:tab/></w:r></w:p>`,
+    { find: "Name:\t", replace: "Name:\tAnna" },
+    `<w:p><w:r>${BOLD}<w:t>Name:</w:t><w:tab/><w:t xml:space="preserve">Anna</w:t></w:r></w:p>`,
+  ],
+  [
     "a date that Word would fill in again becomes plain text",
     `<w:p>${run("Oslo, ")}${field(" DATE ", run("3 May"))}</w:p>`,
     { find: "Oslo, 3 May", replace: "Oslo, 14 May" },

@@ -33,7 +33,11 @@ export function planReplace(
   const ticks = gaps.flatMap(({ gap, text }) => (gap.kind === "box" ? planTick(xml, gap, text) : []))
   if (revision.tracked && ticks.length > 0)
     note("Word can't track the ticks of such check boxes, so they are simply set")
-  const changes = lines.flatMap((line) => changesIn(stretchesOf(xml, paragraph, line), line.text))
+  const changes = lines.flatMap((line) => {
+    const stretches = stretchesOf(xml, paragraph, line)
+    const hasPlace = stretches.length > 0 || !line.text
+    return changesIn(hasPlace ? stretches : [emptyStretch(paragraph, line.start)], line.text)
+  })
   return [
     ...splices,
     ...ticks,
@@ -73,6 +77,18 @@ function linesOf({ segments }: Paragraph, { start, end }: TextRange, replacement
     gaps: gaps.map((gap, index) => ({ gap, text: between[index]! })),
     lines: texts.map((text, index) => ({ start: gaps[index - 1]?.to ?? start, end: gaps[index]?.from ?? end, text })),
   }
+}
+
+/** A place for a text where none stands, as behind the tab of "Name:". */
+function emptyStretch({ segments }: Paragraph, place: number): Stretch {
+  // Within the field of a check box is none.
+  const beside = segments.filter(({ kind }) => kind !== "box")
+  const before = beside.findLast(({ to }) => to === place)
+  const found = before ?? beside.find(({ from }) => from === place)
+  if (!found) throw new Error(HOLDS_BOX)
+  const at = before ? found.elEnd : found.elStart
+  const segment: Segment = { ...found, kind: "t", text: "", from: place, to: place, elStart: at, elEnd: at, attrs: "" }
+  return { start: place, end: place, text: "", segments: [segment], things: [] }
 }
 
 /**
@@ -166,7 +182,7 @@ function planChange(
     // As in Word: what the same author has proposed before is simply written otherwise.
     if (earlier?.includes(` w:author="${xmlAttr(revision.author)}"`)) return stretch.segments.flatMap(silently)
     const removed = textToRunXml(stretch.text, "w:delText")
-    let block = `${revisionTag("w:del", revision)}><w:r>${run?.rPr ?? ""}${removed}</w:r></w:del>`
+    let block = stretch.text && `${revisionTag("w:del", revision)}><w:r>${run?.rPr ?? ""}${removed}</w:r></w:del>`
     if (head === first) {
       const insertion = revisionTag("w:ins", revision)
       const added = `${insertion}>${runsXml(replacement, looks, rightToLeft)}</w:ins>`

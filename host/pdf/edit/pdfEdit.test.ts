@@ -587,6 +587,29 @@ test("redacted words can't be found by any means, and the rest of the page can s
   assert.notMatch(seen, /heron/i)
 })
 
+test("a name that runs over the end of a page is redacted on both, whatever stands at its foot and head", async () => {
+  const pages = ["The work was done\nand then paid by Maria\n\nPage 1", "Report\n\nKeller, who signed\nfor the council"]
+  const name = { op: "redact", find: "Maria Keller" }
+  const { applied, check, document, facts } = await edit(await plainPdf(...pages), name)
+  assert.deepEqual(applied, ["redacted 1 place (pages 1, 2)"])
+  assert.deepInclude(check, { complete: true, redactedPages: [1, 2], redactionVerified: true })
+  setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
+  await using reader = new PictureReader()
+  for (const [page, words] of [
+    [1, /paid by\W+Page 1$/],
+    [2, /^Report\W+who signed/],
+  ] as const)
+    await withFile(document, async (file) =>
+      assert.match(await reader.read(await pdfTasks.drawToRead(file, page, 0, facts.bars?.get(page))), words),
+    )
+
+  // One part alone is still readable on the other page.
+  const there = await plainPdf(...pages, "Maria Keller")
+  assert.isFalse((await edit(there, { ...name, pages: "3" })).check.redactionVerified)
+  await expect(edit(await plainPdf("To Maria\nand others", "From\nKeller"), name)).rejects.toThrow("is not in the text")
+  await expect(edit(await plainPdf(...pages), { ...name, op: "highlight" })).rejects.toThrow("is not in the text")
+})
+
 test("what a call has blackened is left out of the pictures in which its words are looked for", async () => {
   const { document, facts } = await edit(await plainPdf("Anna Weber"), { op: "redact", find: "Anna Weber" })
   for (const quarters of [0, 1, 2, 3]) {

@@ -1,6 +1,7 @@
 import { type PDFDocument, PDFName, type PDFPage } from "@cantoo/pdf-lib"
 import { parsePages } from "../pageRange.ts"
 import { findOnPage, linesOf, type MatchLine, type Measure, type RunSlice } from "../text/findOnPage.ts"
+import { findOverPageEnd } from "../text/overPageEnd.ts"
 import { type PlacedSlice, placeSlices } from "../text/placeSlices.ts"
 import { seenLayerOf } from "../text/replacedText.ts"
 import { layerOf, type PageTextLayer } from "../text/textLayer.ts"
@@ -19,16 +20,18 @@ export interface EditedPage {
   readonly number: number
 }
 
-/** One occurrence of a wording. */
+/** One occurrence of a wording, or the rest of one that began on the page before. */
 export interface PdfHit {
   readonly page: EditedPage
+  readonly isRest: boolean
   readonly slices: readonly PlacedSlice[]
   readonly lines: readonly MatchLine[]
 }
 
-/** An occurrence of which only the characters are known, not their places. */
+/** The same, of which only the characters are known, not their places. */
 interface Found {
   readonly page: EditedPage
+  readonly isRest: boolean
   readonly slices: readonly RunSlice[]
 }
 
@@ -126,13 +129,14 @@ export class PdfEditing {
     const hits: PdfHit[] = []
     for (const page of new Set(found.map((one) => one.page))) {
       const layer = (await this.layersOf([page]))[0]!
-      const onPage = found.filter((one) => one.page === page).map((one) => one.slices)
+      const onPage = found.filter((one) => one.page === page)
       using glyphs = await page.source.glyphsOf(page.number)
-      const placed = placeSlices(layer.items, onPage.flat(), glyphs)
-      for (const { length } of onPage) {
-        const slices = placed.splice(0, length)
+      const all = onPage.flatMap(({ slices }) => slices)
+      const placed = placeSlices(layer.items, all, glyphs)
+      for (const { isRest, slices: own } of onPage) {
+        const slices = placed.splice(0, own.length)
         if (!isReplaced) this.aimed.push({ page, find: edit.find ?? "", slices })
-        hits.push({ page, slices, lines: linesOf(layer, slices, this.measure) })
+        hits.push({ page, isRest, slices, lines: linesOf(layer, slices, this.measure) })
       }
     }
     return hits
@@ -155,15 +159,29 @@ export class PdfEditing {
       }
   }
 
-  async #find({ find = "", pages: spec, nth, all }: PdfEditOp, mayBeNone: boolean): Promise<Found[]> {
+  async #find({ op, find = "", pages: spec, nth, all }: PdfEditOp, mayBeNone: boolean): Promise<Found[]> {
     if (!find.trim()) throw new Refusal("`find` must be the wording to mark.")
     const pages = this.pagesOf(spec)
     const layers = await this.layersOf(pages)
-    const hits = pages.flatMap((page, index) =>
-      findOnPage(layers[index]!, find)
-        .filter((slices) => slices.some(({ run }) => layers[index]!.items[run]!.w > 0))
-        .map((slices) => ({ page, slices })),
-    )
+    const hits = pages.flatMap((page, index): Found[][] => {
+      const whole = findOnPage(layers[index]!, find).filter((slices) =>
+        slices.some(({ run }) => layers[index]!.items[run]!.w > 0),
+      )
+      const next = pages[index + 1]
+      // Marks and new words belong to one page. What has to be gone doesn't stop at its end.
+      const isDivided = /redact/i.test(op ?? "") && next && this.numberOf(next) === this.numberOf(page) + 1
+      const divided = isDivided ? findOverPageEnd(layers[index]!, layers[index + 1]!, find) : undefined
+      const found = whole.map((slices) => [{ page, isRest: false, slices }])
+      if (!divided) return found
+      const { beginning, end } = divided
+      return [
+        ...found,
+        [
+          { page, isRest: false, slices: beginning },
+          { page: next!, isRest: true, slices: end },
+        ],
+      ]
+    })
     if (hits.length === 0 && mayBeNone) return []
     if (hits.length === 0)
       throw new Refusal(
@@ -171,14 +189,14 @@ export class PdfEditing {
       )
     if (nth !== undefined) {
       const hit = Number.isInteger(nth) ? hits[nth - 1] : undefined
-      if (hit) return [hit]
+      if (hit) return hit
       throw new Refusal(`\`nth\` must be between 1 and ${hits.length} (that is how many times the phrase occurs).`)
     }
     if (hits.length > 1 && all !== true)
       throw new Refusal(
-        `"${find.slice(0, 60)}" occurs ${hits.length} times (pages ${listed(this.numbersOf(hits))}). Pass \`all: true\` to mark every one, or \`nth\` to pick one.`,
+        `"${find.slice(0, 60)}" occurs ${hits.length} times (pages ${listed(this.numbersOf(hits.flat()))}). Pass \`all: true\` to mark every one, or \`nth\` to pick one.`,
       )
-    return hits
+    return hits.flat()
   }
 
   /** The pages on which the wording stands under lines that were changed in an earlier call. */

@@ -17,5 +17,5 @@ export const redact: Operation = async (editing, edit) => {
   editing.redactedWordings.push(edit.find!)
   if (isForWholeFile(edit)) editing.wholeWordings.push(edit.find!)
   const pages = new Set([...editing.numbersOf(hits), ...covered.map((page) => editing.numberOf(page))])
-  return `redacted ${countOf(hits.length || covered.length, "place")} (pages ${listed(pages)})`
+  return `redacted ${countOf(hits.filter(({ isRest }) => !isRest).length || covered.length, "place")} (pages ${listed(pages)})`
 }

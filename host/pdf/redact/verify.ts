@@ -4,6 +4,7 @@ import { loadPdf, reasonOf } from "../document.ts"
 import { listed } from "../edit/operation.ts"
 import { annotationCount } from "../inspectPdf.ts"
 import { readingsOfGlyphs } from "../text/glyphs.ts"
+import { findOverPageEnd } from "../text/overPageEnd.ts"
 import type { Point } from "../text/point.ts"
 import type { TextSource } from "../text/textSource.ts"
 import { searchFile } from "./searchFile.ts"
@@ -104,8 +105,12 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
       }
       // A phrase can go on over the end of a page.
       const whole = [layers.map((layer) => layer.readings[0]!.text).join("")]
+      const isOverEnd = (wording: string) =>
+        layers.some((layer, index) => index > 0 && findOverPageEnd(layers[index - 1]!, layer, wording))
       add(
-        redacted.inFolded(whole).filter((wording) => !found.has(wording)),
+        redactedStrings.filter(
+          (wording) => !found.has(wording) && (redacted.inFolded(whole).includes(wording) || isOverEnd(wording)),
+        ),
         "where one page ends and the next begins",
       )
       replaced = [...new Set([...kept, ...others.inFolded(whole)])]

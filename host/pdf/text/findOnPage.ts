@@ -47,7 +47,7 @@ export function findOnPage(layer: PageTextLayer, needle: string): RunSlice[][] {
 const BETWEEN_WORDS = /^[\s\u00ad\u2010-]*$/
 
 /** The runs that these characters of the page's text belong to, with the blanks and hyphens between them. */
-function slicesOf({ items, raw, starts }: PageTextLayer, places: readonly number[]): RunSlice[] {
+export function slicesOf({ items, raw, starts }: PageTextLayer, places: readonly number[]): RunSlice[] {
   const touched = [...new Set(places.map((place) => runAt(starts, place)))]
   const runs = touched.flatMap((run, index) => {
     const between = items.slice(run + 1, touched[index + 1] ?? 0)

@@ -129,18 +129,25 @@ test("a turn that fails says so in its message, and a chat off screen becomes un
   expect(state().chats[chatId]).not.toHaveProperty("unread")
 })
 
-test("an answer in a tile behind one in full screen is unread", async () => {
-  const [behind, shown] = [act.createChat(), act.createChat()]
-  act.toggleMultiView()
-  act.selectChat(behind)
-  act.selectChat(shown)
-  for (const isHidden of [false, true]) {
-    if (isHidden) act.toggleFullscreen(shown)
-    act.sendMessage("one", behind)
+test("an answer is unread that ends behind a tile in full screen, or behind a terminal", async () => {
+  const [chatId, other] = [act.createChat(), act.createChat()]
+  const isUnread = async () => {
+    act.sendMessage("one", chatId)
     lastTurn().finish()
     await settle()
-    expect(state().chats[behind]!.unread).toBe(isHidden || undefined)
+    return state().chats[chatId]!.unread === true
   }
+  act.selectChat(chatId)
+  expect(await isUnread()).toBe(false)
+  act.createTerminal()
+  expect(await isUnread()).toBe(true)
+
+  act.selectChat(chatId)
+  act.toggleMultiView()
+  act.selectChat(other)
+  expect(await isUnread()).toBe(false)
+  act.toggleFullscreen(other)
+  expect(await isUnread()).toBe(true)
 })
 
 test("deleting a chat stops what runs in it", () => {

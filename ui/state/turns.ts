@@ -76,9 +76,9 @@ function withFailure(chat: Chat, messageId: string, text: string): Partial<Chat>
 }
 
 function isOnScreen({ activeChatId, ui }: Pick<WorkspaceState, "activeChatId" | "ui">, chatId: string): boolean {
-  // One tile in full screen hides the others.
-  const hasGrid = ui.multiView && ui.fullscreenTileId === null
-  return activeChatId === chatId || (hasGrid && ui.tiles.some(({ id, kind }) => kind === "chat" && id === chatId))
+  const { multiView, tiles, fullscreenTileId, solo } = ui
+  if (!multiView || tiles.length === 0) return activeChatId === chatId && !solo
+  return fullscreenTileId ? fullscreenTileId === chatId : tiles.some(({ id }) => id === chatId)
 }
 
 /** Follows the streaming flags: a turn whose flag went off is stopped for good, and the next queued message goes out. */

@@ -7,7 +7,7 @@ import { WorkingFolder } from "../files/workingFolder.ts"
 import { createLibraryStore } from "../library/store.ts"
 import { signedAgreement } from "../pdf/fixtures/signedAgreement.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
-import { setOcrModelFolder } from "./documents/ocr.ts"
+import { setOcrModelFolder } from "../recognition/ocr.ts"
 import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
 import { readPdfWith } from "./pdfRead.ts"
 

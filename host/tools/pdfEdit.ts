@@ -10,12 +10,12 @@ import { getLibrary } from "../library/index.ts"
 import type { OtherFile } from "../pdf/edit/pdfEditing.ts"
 import { redactionNotes, scanNotes } from "../pdf/redact/redactionNotes.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
+import { withWordsInPictures } from "../recognition/wordsInPictures.ts"
 import { editAnswer } from "./editAnswer.ts"
 import { freeCopy } from "./freeCopy.ts"
 import { writeKnown } from "./knownFiles.ts"
 import { withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool } from "./tool.ts"
-import { withWordsInPictures } from "./wordsInPictures.ts"
 
 export type PdfCalls = Pick<PdfThread, "call">
 

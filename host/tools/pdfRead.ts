@@ -2,7 +2,7 @@ import type { FileHandle } from "node:fs/promises"
 import { messageOf } from "../../common/failure.ts"
 import { flag, text } from "../../common/tools/schema.ts"
 import { newPdfThread, type PdfThread } from "../pdf/thread.ts"
-import { PictureReader, QUARTERS, SURE } from "./documents/ocr.ts"
+import { PictureReader, QUARTERS, SURE } from "../recognition/ocr.ts"
 import { noteRead, versionOf } from "./knownFiles.ts"
 import { type HostTool, hostTool } from "./tool.ts"
 

@@ -15,7 +15,7 @@ import {
   StandardFonts,
 } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test, vi } from "vitest"
-import { PictureReader, setOcrModelFolder } from "../../tools/documents/ocr.ts"
+import { PictureReader, setOcrModelFolder } from "../../recognition/ocr.ts"
 import { openPdfText } from "../pdfjs.ts"
 import { pdfTasks } from "../pdfTasks.ts"
 import type { PdfEditOp } from "./operation.ts"

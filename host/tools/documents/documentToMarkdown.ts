@@ -3,9 +3,9 @@ import { extname } from "node:path"
 import { decodeText } from "../../files/textFile.ts"
 import type { WorkingFolder } from "../../files/workingFolder.ts"
 import { runProgram } from "../../processes/runProgram.ts"
+import type { PictureReader } from "../../recognition/ocr.ts"
 import { ABOUT_FIGURES, type PdfCalls, readScannedPage } from "../pdfRead.ts"
 import type { TextThread } from "../textThread.ts"
-import type { PictureReader } from "./ocr.ts"
 import { wayToReadOlder } from "./olderKinds.ts"
 
 const pictureKinds = [".png", ".jpg", ".jpeg", ".webp"]

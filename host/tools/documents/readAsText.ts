@@ -1,10 +1,10 @@
 import { decodeText } from "../../files/textFile.ts"
 import type { WorkingFolder } from "../../files/workingFolder.ts"
+import { PictureReader } from "../../recognition/ocr.ts"
 import { programFolders } from "../env.ts"
 import { pdfThread } from "../pdfRead.ts"
 import { textThread } from "../textThread.ts"
 import { documentToMarkdown, isDocument } from "./documentToMarkdown.ts"
-import { PictureReader } from "./ocr.ts"
 
 const OCR_PAGES = 100
 

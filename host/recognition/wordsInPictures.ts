@@ -2,8 +2,8 @@ import type { FileHandle } from "node:fs/promises"
 import type { EditedFacts } from "../pdf/redact/verify.ts"
 import { Wordings } from "../pdf/redact/wordings.ts"
 import { foldText } from "../pdf/text/foldText.ts"
-import { ACCENTED, knowsLetters, knowsScript, PictureReader, QUARTERS, SURE } from "./documents/ocr.ts"
-import { MAX_OCR_PAGES, type PdfCalls } from "./pdfRead.ts"
+import { MAX_OCR_PAGES, type PdfCalls } from "../tools/pdfRead.ts"
+import { ACCENTED, knowsLetters, knowsScript, PictureReader, QUARTERS, SURE } from "./ocr.ts"
 
 /** Beside black boxes, shorter words can be found by chance. */
 const MIN_LENGTH = 4

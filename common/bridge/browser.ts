@@ -7,6 +7,8 @@ export const browser = {
   browser: {
     open: request<(id: string, options: Options) => Answer>(),
     act: request<(id: string, options: Options) => Answer>(),
+    /** What the page calls the controls that steps mean. */
+    resolve: request<(id: string, options: Options) => Answer>(),
     /** No further step of this caller's running calls. */
     stop: message<[id: string]>(),
     read: request<(id: string, options: Options) => Answer>(),

@@ -1,6 +1,13 @@
-import { asText, type JsonRecord, listOf, recordOf } from "../json.ts"
+import { type JsonRecord, listOf, recordOf } from "../json.ts"
 import { withRiskFirst } from "./risk.ts"
-import { isRiskyBrowserStep, isRiskyDesktopStep, type MarkedControls, stepType } from "./riskySteps.ts"
+import {
+  isGiven,
+  isRiskyBrowserStep,
+  isRiskyDesktopStep,
+  type NamedControl,
+  type StepControl,
+  stepType,
+} from "./riskySteps.ts"
 import { actionVerb } from "./verbs.ts"
 import { inOneLine } from "./visibleText.ts"
 
@@ -23,42 +30,23 @@ export function describeDesktopActions(args: JsonRecord): string {
 function stepLines(
   steps: readonly Step[],
   describe: (step: Step) => string,
-  isRisky: (step: Step, marked: MarkedControls) => boolean,
+  isRisky: (step: Step, control: StepControl) => boolean,
 ): string {
   const textOf = (step: Step) => inOneLine(describe(step))
-  const risky = steps.filter((step) => isRisky(step, step.marked)).map(textOf)
+  const risky = steps.filter((step) => isRisky(step, step._control)).map(textOf)
   return withRiskFirst(steps.map(textOf).join("\n→ "), [...new Set(risky)])
 }
 
-/** What is known of the controls that a step names by their marks. */
-export function markedControls(args: JsonRecord, { mark, to_mark: drop }: JsonRecord): MarkedControls {
-  return {
-    label: asText(atMark(args._marks, mark)),
-    isTextField: atMark(args._textFields, mark) === true,
-    dropLabel: asText(atMark(args._marks, drop)),
-  }
-}
-
-/** Reads the mark as a number, as the host does: "04" and [4] are the same control. */
-const atMark = (facts: unknown, mark: unknown): unknown =>
-  mark === undefined || mark === null || mark === "" ? undefined : recordOf(facts)[Number(mark)]
-
 function browserStep(step: Step): string {
   const type = stepType(step) || "?"
-  const target =
-    markOf(step.mark, step.marked.label) ||
-    firstOf(step.selector, step.match, step.text, step.key) ||
-    pointOf(step.x, step.y)
+  const target = called(step._control, step.mark, [step.selector, step.match, step.text, step.key], step.x, step.y)
   if (type === "type" || type === "fill" || type === "keys") {
     const verb = type === "keys" ? "type (keystrokes)" : "type"
-    const field = markOf(step.mark, step.marked.label) || firstOf(step.selector, step.match) || "the field"
+    const field = called(step._control, step.mark, [step.selector, step.match]) || "the field"
     return `${verb} "${worded(step.text ?? step.value)}" into ${field}${step.submit || step.enter ? " + submit" : ""}`
   }
   if (type === "drag") {
-    const drop =
-      markOf(step.to_mark, step.marked.dropLabel) ||
-      firstOf(step.to_selector, step.to_text) ||
-      pointOf(step.to_x, step.to_y)
+    const drop = called(step._control.drop, step.to_mark, [step.to_selector, step.to_text], step.to_x, step.to_y)
     return `drag ${target || "?"} → ${drop || "?"}`
   }
   return joined(actionVerb(type), target)
@@ -66,10 +54,8 @@ function browserStep(step: Step): string {
 
 function desktopStep(step: Step): string {
   const type = stepType(step) || "?"
-  const target =
-    markOf(step.mark, step.marked.label) ||
-    firstOf(step.name, step.name_contains, step.automation_id) ||
-    pointOf(step.x, step.y)
+  const names = [step.name, step.name_contains, step.automation_id]
+  const target = called(step._control, step.mark, names, step.x, step.y)
   const place = step.window ? ` in ${worded(step.window)}` : ""
   switch (type) {
     case "type":
@@ -85,7 +71,7 @@ function desktopStep(step: Step): string {
     case "open":
       return `open ${worded(step.path)}`
     case "drag": {
-      const drop = markOf(step.to_mark, step.marked.dropLabel) || firstOf(step.to_name) || pointOf(step.to_x, step.to_y)
+      const drop = called(step._control.drop, step.to_mark, [step.to_name], step.to_x, step.to_y)
       return `drag ${target || "?"} → ${drop || "?"}`
     }
     default:
@@ -102,15 +88,28 @@ function typedText(text: string): string {
     .trim()
 }
 
-type Step = JsonRecord & { readonly marked: MarkedControls }
+type Step = JsonRecord & { readonly _control: StepControl }
 
-const stepsOf = (args: JsonRecord): readonly Step[] =>
-  listOf(args.actions)
-    .map(recordOf)
-    .map((step) => ({ ...step, marked: markedControls(args, step) }))
+/** The steps of a call, each with what its page or program tells of the control that it means. */
+export function stepsOf({ actions, _controls: controls }: JsonRecord): readonly Step[] {
+  const named = listOf(controls)
+  return listOf(actions).map((step, n) => ({ ...recordOf(step), _control: recordOf(named[n]) as StepControl }))
+}
+
+/** As the step calls it, and in the words that can be read on it. */
+function called(
+  control: NamedControl = {},
+  mark: unknown,
+  names: readonly unknown[],
+  x?: unknown,
+  y?: unknown,
+): string {
+  const given =
+    (isGiven(mark) && `#${mark}`) || (names.map(worded).find(Boolean) ?? "") || (isGiven(x) && `(${x},${y})`)
+  const label = control.label?.trim()
+  if (!given) return ""
+  return label && !given.toLowerCase().includes(label.toLowerCase()) ? `${given} "${label}"` : given
+}
+
 const worded = (value: unknown): string => (value === undefined || value === null ? "" : String(value))
-const firstOf = (...values: readonly unknown[]): string => values.map(worded).find(Boolean) ?? ""
-const markOf = (mark: unknown, label?: unknown): string =>
-  mark === undefined || mark === null ? "" : `#${mark}${label ? ` "${label}"` : ""}`
-const pointOf = (x: unknown, y: unknown): string => (x === undefined || x === null ? "" : `(${x},${y})`)
 const joined = (verb: string, target: string): string => (target ? `${verb} ${target}` : verb)

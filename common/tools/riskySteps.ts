@@ -76,37 +76,41 @@ export const BROWSER_STEPS = {
   forward: "nothing",
 } as const satisfies Readonly<Record<string, Effect>>
 
-/** What the controls are that a step names by their marks. */
-export interface MarkedControls {
+/** A control as its page or program tells of it, whatever a step calls it. */
+export interface NamedControl {
   readonly label?: string
-  /** A press on it only puts the caret there. */
-  readonly isTextField?: boolean
-  /** Of the control on which something is dropped. */
-  readonly dropLabel?: string
+  /** A press on a field only puts the caret there. Links, rows and the like are neither. */
+  readonly kind?: "button" | "field"
+}
+
+export interface StepControl extends NamedControl {
+  /** On which something is dropped. */
+  readonly drop?: NamedControl
 }
 
 /** Whether a step on a web page may send or delete something. */
-export function isRiskyBrowserStep(step: JsonRecord, marked: MarkedControls = {}): boolean {
-  return isRisky(BROWSER_STEPS, step, [step.text, step.match, step.selector, step.key], marked)
+export function isRiskyBrowserStep(step: JsonRecord, control: StepControl = {}): boolean {
+  return isRisky(BROWSER_STEPS, step, [step.text, step.match, step.selector, step.key], control)
 }
 
 /** The same for a step in a program of the desktop. */
-export function isRiskyDesktopStep(step: JsonRecord, marked: MarkedControls = {}): boolean {
-  return isRisky(DESKTOP_STEPS, step, [step.name, step.name_contains, step.automation_id, step.key], marked)
+export function isRiskyDesktopStep(step: JsonRecord, control: StepControl = {}): boolean {
+  return isRisky(DESKTOP_STEPS, step, [step.name, step.name_contains, step.automation_id, step.key], control)
 }
 
 function isRisky(
   effects: Readonly<Record<string, Effect>>,
   step: JsonRecord,
   names: readonly unknown[],
-  { label, isTextField, dropLabel }: MarkedControls,
+  control: StepControl,
 ): boolean {
   const type = stepType(step)
+  const label = judgedLabel(step.mark, control)
   switch (Object.hasOwn(effects, type) ? effects[type]! : "press") {
     case "nothing":
       return false
     case "click":
-      return namesRisk(...names, isTextField ? "" : label)
+      return namesRisk(...names, control.kind === "field" ? "" : label)
     case "press":
       return namesRisk(...names, label)
     case "type": {
@@ -114,9 +118,15 @@ function isRisky(
       return Boolean(sends) && namesRisk(...names, label)
     }
     case "drop":
-      return namesRisk(step.to_name, step.to_text, step.to_selector, dropLabel)
+      return namesRisk(step.to_name, step.to_text, step.to_selector, judgedLabel(step.to_mark, control.drop))
   }
 }
+
+/** By a selector or a place, where links and rows are pressed all the time, only buttons are judged by their words. */
+const judgedLabel = (mark: unknown, { label, kind }: NamedControl = {}): string | undefined =>
+  isGiven(mark) || kind === "button" ? label : ""
+
+export const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== ""
 
 /** The one reading of a step's name, so that no other spelling gets a step past the user. */
 export const stepType = (step: JsonRecord): string =>

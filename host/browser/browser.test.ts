@@ -441,3 +441,27 @@ test("after Stop no further step of the chat's running call begins, and others g
   assert.deepInclude((results as Results)[2], { ok: false, skipped: true })
   assert.isTrue((await act([{ type: "click", selector: "body" }]))[0]?.ok)
 })
+
+test("whoever is asked about steps reads what stands on the controls, whatever the steps call them", async () => {
+  await open("/booking")
+  const actions = [
+    { type: "click", selector: "form button:last-of-type" },
+    { type: "click", x: 20, y: 8 },
+    { type: "click", selector: "#email" },
+    { type: "type", match: "Email", text: "x" },
+    { type: "press", key: "Enter" },
+    { type: "click", text: "Nowhere" },
+    { type: "drag", selector: "#email", to_text: "Cancel order" },
+  ]
+  const email = { label: "Email *", kind: "field" }
+  const { controls } = await ask("resolve", "chat", { actions })
+  assert.deepEqual(controls, [
+    { label: "Send", kind: "button" },
+    { label: "Logo" },
+    email,
+    email,
+    {},
+    {},
+    { ...email, drop: { label: "Cancel order", kind: "button" } },
+  ])
+})

@@ -6,7 +6,7 @@ import type { AgentBrowserSession, AgentPages } from "./agentPages.ts"
 import { captureShot } from "./captureShot.ts"
 import { askQuietly, evalIn } from "./evalIn.ts"
 import { assertNavigable } from "./navigationPolicy.ts"
-import { numberIn, performActions } from "./performActions.ts"
+import { controlsMeantBy, numberIn, performActions } from "./performActions.ts"
 import { waitForSelector } from "./waitForSelector.ts"
 
 type Answer = { readonly ok: boolean; readonly error?: string; readonly [field: string]: unknown }
@@ -69,6 +69,14 @@ export async function runActions(
     ...(info && { page_height: info.height, scroll_y: info.scrollY, viewport_height: info.viewport }),
     ...(stop.aborted ? { stopped: true } : await screenshot(session, options)),
   }
+}
+
+/** For whoever is asked about steps before they are done: one control for each, as the page tells of it now. */
+export async function nameControls(pages: AgentPages, id: string, { actions }: JsonRecord): Promise<Answer> {
+  const session = pages.find(id)
+  if (!session) return NOT_OPEN
+  const { controls } = await evalIn(session.page, { do: "controls", steps: controlsMeantBy(actions) })
+  return { ok: true, controls }
 }
 
 export async function readPage(pages: AgentPages, id: string, options: JsonRecord): Promise<Answer> {

@@ -7,7 +7,7 @@ import { type JsonRecord, recordOf } from "../../common/json.ts"
 import { createStops } from "../bridge/stops.ts"
 import type { Host } from "../host.ts"
 import { type AgentPages, createAgentPages } from "./agentPages.ts"
-import { openUrl, readPage, runActions } from "./browser.ts"
+import { nameControls, openUrl, readPage, runActions } from "./browser.ts"
 
 type Answer = { readonly ok: boolean; readonly error?: string; readonly [field: string]: unknown }
 type Operation = (pages: AgentPages, id: string, options: JsonRecord, stop: AbortSignal) => Promise<Answer>
@@ -28,6 +28,7 @@ export function register(host: Host): void {
   host.handle("browser.open", answering(openUrl))
   host.handle("browser.act", answering(runActions))
   host.handle("browser.read", answering(readPage))
+  host.handle("browser.resolve", answering(nameControls))
   host.handle("browser.close", async (caller) => ({ ok: true, closed: pages.close(callerId(caller)) }))
   host.listen("browser.stop", (caller) => stops.stop(callerId(caller)))
   host.onQuit(pages.destroyAllSessions)

@@ -1,11 +1,11 @@
 import { setTimeout as wait } from "node:timers/promises"
 import { messageOf } from "../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
-import { type BROWSER_STEPS, stepType } from "../../common/tools/riskySteps.ts"
+import { BROWSER_STEPS, stepType } from "../../common/tools/riskySteps.ts"
 import type { HiddenPage, RefusedByPage } from "../shell/shell.ts"
 import { evalIn } from "./evalIn.ts"
 import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
-import type { PageAnswer, Target } from "./page/requests.ts"
+import type { MeantControl, PageAnswer, StepMeaning, Target } from "./page/requests.ts"
 import { waitForSelector } from "./waitForSelector.ts"
 
 const MAX_ACTIONS = 12
@@ -218,8 +218,7 @@ async function dragStep(step: JsonRecord, { page, hooks, stop }: Place): Promise
   const from = await locate(page, targetOf(step), step.x, step.y)
   if (!isFound(from)) return { ...failed(`start: ${from.error}`), atOnce: true }
   if (from.isHidden) return { ...failed("start: the target is hidden"), atOnce: true }
-  const drop = { selector: asText(step.to_selector), text: asText(step.to_text), mark: step.to_mark }
-  const to = await locate(page, drop, step.to_x ?? step.x2, step.to_y ?? step.y2)
+  const to = await locate(page, dropOf(step), step.to_x ?? step.x2, step.to_y ?? step.y2)
   if (!isFound(to)) return { ...failed(`end: ${to.error}`), atOnce: true }
   if (to.isHidden) return { ...failed("end: the target is hidden"), atOnce: true }
   stop.throwIfAborted()
@@ -358,6 +357,29 @@ async function historyStep(name: "back" | "forward", page: HiddenPage): Promise<
 }
 
 // ---- reading a step ----
+
+/** Keys go to what has the focus, whatever else is named: only a picture's number says something there. */
+export const controlsMeantBy = (steps: unknown): readonly StepMeaning[] =>
+  listOf(steps)
+    .slice(0, MAX_ACTIONS)
+    .map(recordOf)
+    .map((step) => {
+      const name = stepType(step)
+      const { mark, x, y } = step
+      const isTyped = ["type", "fill", "keys"].includes(name)
+      const isPressed = (BROWSER_STEPS as JsonRecord)[name] === "click"
+      if (name === "drag") return { ...meant(targetOf(step), x, y), drop: meant(dropOf(step), step.to_x, step.to_y) }
+      return isPressed ? meant(targetOf(step), x, y) : { target: isTyped ? fieldOf(step) : { mark }, isField: isTyped }
+    })
+
+const meant = (target: Target, x: unknown, y: unknown): MeantControl =>
+  !isNamed(target) && isNumber(x) && isNumber(y) ? { target, x: Number(x), y: Number(y) } : { target }
+
+const dropOf = (step: JsonRecord): Target => ({
+  selector: asText(step.to_selector),
+  text: asText(step.to_text),
+  mark: step.to_mark,
+})
 
 /** Typing steps name their field by `match`, because `text` is what they type. */
 const fieldOf = ({ selector, match, mark }: JsonRecord): Target => ({

@@ -49,7 +49,7 @@ export function registerDesktopIpc(host: Host, parts: DesktopParts): void {
   const operations = {
     "desktop.act": ({ runSteps }) => runSteps,
     "desktop.elements": ({ readControls }) => readControls,
-    "desktop.resolve": ({ resolveApps }) => resolveApps,
+    "desktop.resolve": ({ resolveSteps }) => resolveSteps,
     "desktop.screen": () => (desktop) => desktop.driver.layout(),
     "desktop.screenshot": ({ takePicture }) => takePicture,
     "desktop.windows": ({ listWindows }) => listWindows,

@@ -20,7 +20,9 @@ const SECRET = "the-private-key"
 const payments: string[] = []
 const shop = createServer(({ method, url = "" }, response) => {
   if (method === "POST") payments.push(url)
-  response.setHeader("Content-Type", "text/html").end(`<form method="post"><button>Pay now</button></form>`)
+  response
+    .setHeader("Content-Type", "text/html")
+    .end(`<form method="post"><button>Pay now</button></form><a id="o" href="/o">My order</a>`)
 })
 
 beforeAll(async () => {
@@ -237,15 +239,17 @@ test("a routine tells an agent neither a file nor notes that its chat may not re
   assert.match(cards[1]!, /^Let “Tell” use memory vaults that this chat does not\? Memory: Client B$/m)
 })
 
-test("a control is judged by its label, also when it is named by its mark", async () => {
+test("a button is judged by what stands on it, whatever the agent calls it", async () => {
   const url = `http://127.0.0.1:${(shop.address() as AddressInfo).port}/`
   const chat = await TestChat.open(app, [
     { steps: [call("browser_open", { url, marks: true })] },
-    { steps: [call("browser_act", { actions: [{ type: "click", mark: 0 }] })] },
+    ...[{ mark: 0 }, { selector: "button" }, { x: 30, y: 20 }, { selector: "#o" }].map((name) => ({
+      steps: [call("browser_act", { actions: [{ type: "click", ...name }] })],
+    })),
     { steps: [{ text: "Done." }] },
   ])
   await chat.send("Go")
-  assert.deepEqual(await denyAll(chat), ['click #0 "Pay now"'])
+  assert.deepEqual(await denyAll(chat), ['click #0 "Pay now"', 'click button "Pay now"', 'click (30,20) "Pay now"'])
   assert.deepEqual(payments, [])
 })
 

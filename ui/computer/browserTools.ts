@@ -5,7 +5,6 @@ import type { ToolResult } from "../../common/records/tools.ts"
 import { toolError, toolOk } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import type { PageTool } from "../engine/tools/pageTool.ts"
-import { browserPlace, rememberMarks } from "../tools/markLabels.ts"
 import { browserToolSchemas } from "./browserToolSchemas.ts"
 
 type Browser = HostBridge["browser"]
@@ -63,7 +62,6 @@ async function open(browser: OpenBrowser, page: string, args: JsonRecord): Promi
   const options = { url, width, height, wait_for, full_page, marks, screenshot, settle_ms, timeout_ms }
   const answer = await browser.open?.(page, options)
   if (!answer?.ok) return toolError(answer?.error || `Could not open ${url}.`)
-  rememberMarks(browserPlace(page), answer.marks)
   return shownPage(answer, ({ hasImage, hasMarks }) => [
     hasImage && BROWSER_SCREENSHOT_NOTE,
     hasMarks && BROWSER_MARKS_NOTE,
@@ -75,7 +73,6 @@ async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promis
   if (!listOf(actions).length) return toolError("browser_act requires a non-empty `actions` array.")
   const answer = await browser.act?.(page, { actions, full_page, screenshot, marks })
   if (!answer?.ok) return toolError(answer?.error || "The actions could not be run.")
-  rememberMarks(browserPlace(page), answer.marks)
   const results = listOf(answer.results).map(recordOf)
   const failed = results.filter(({ ok }) => ok === false).length
   return shownPage(answer, ({ hasImage, hasMarks }) => [

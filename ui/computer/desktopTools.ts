@@ -7,7 +7,6 @@ import { toolError } from "../../common/tools/result.ts"
 import { getBridge } from "../bridge.ts"
 import type { PageTool } from "../engine/tools/pageTool.ts"
 import { useAppStore } from "../state/store.ts"
-import { desktopPlace, rememberMarks } from "../tools/markLabels.ts"
 import { runAgentDesktops } from "./agentMachines.ts"
 import { compactUiElements, desktopScreenshotSummary } from "./desktopReading.ts"
 import { hasDesktopBridge, isAgentDesktopTarget } from "./desktopTarget.ts"
@@ -123,7 +122,6 @@ async function readWindow(
 ): Promise<ToolResult> {
   const answer = await desktop.elements?.({ where, window, query, max, caller })
   if (!answer?.ok) return toolError(answer?.error || "Could not read the window.")
-  rememberMarks(desktopPlace(where, caller), answer.elements)
   const controls = compactUiElements(answer.elements)
   return success({
     window: answer.window,
@@ -141,7 +139,6 @@ async function takeScreenshot(args: JsonRecord, desktop: OpenDesktop, caller?: s
   const { where, window, monitor, region, marks, max_width } = args
   const answer = await desktop.screenshot?.({ where, window, monitor, region, marks, max_width, caller })
   if (!answer?.ok) return toolError(answer?.error || "Could not capture the screen.")
-  rememberMarks(desktopPlace(where, caller), answer.marks)
   const hasNoMarks = answer.marks && !listOf(answer.marks).length
   const whole = hasNoMarks ? "The screenshot follows as an image. Look at it before deciding." : DESKTOP_MARKS_NOTE
   const note = region ? "A full-resolution crop; its `area` gives its place on the screen." : whole
@@ -172,7 +169,6 @@ async function act(
     apps,
   })
   if (!answer?.ok) return toolError(answer?.error || "The actions could not be run.")
-  rememberMarks(desktopPlace(where, caller), answer.marks)
   const picture = textOf(answer.screenshot)
   return success(
     {

@@ -26,7 +26,7 @@ describe("the card of a long call is whole, and begins with what the user must n
     ],
     [
       "desktop_act",
-      { actions: [...typing, { type: "click", mark: 3 }], _marks: { 3: "Send" } },
+      { actions: [...typing, { type: "click", mark: 3 }], _controls: [...typing.map(() => ({})), { label: "Send" }] },
       /^Includes: click #3 "Send"\ntype/,
     ],
     [
@@ -54,7 +54,22 @@ test.each([
     { path: "/a.pdf", edits: [{ op: "insert_pdf", from: "/b.pdf" }] },
     '/a.pdf\nfrom /b.pdf\nEdits: op: "insert_pdf", from: "/b.pdf"',
   ],
-  ["browser_act", { actions: [{ type: "click", mark: 4 }], _marks: { 4: "Pay now" } }, 'click #4 "Pay now"'],
+  ["browser_act", { actions: [{ type: "click", mark: 4 }], _controls: [{ label: "Pay now" }] }, 'click #4 "Pay now"'],
+  [
+    "browser_act",
+    { actions: [{ type: "click", selector: "#go" }], _controls: [{ label: "Pay now" }] },
+    'click #go "Pay now"',
+  ],
+  [
+    "browser_act",
+    { actions: [{ type: "click", text: "Pay now" }], _controls: [{ label: "Pay now" }] },
+    "click Pay now",
+  ],
+  [
+    "desktop_act",
+    { actions: [{ type: "click", x: 251, y: 224 }], _controls: [{ label: "Delete all" }] },
+    'click (251,224) "Delete all"',
+  ],
   ["delete_routine", { routine_id: "r1" }, "Routine id: r1"],
   ["app__gmail__send", { to: "a@b.example", _places: "x" }, "To: a@b.example\n_places: x"],
   [

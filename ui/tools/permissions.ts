@@ -1,13 +1,13 @@
-import { asText, type JsonRecord, listOf, recordOf } from "../../common/json.ts"
+import { asText, type JsonRecord, listOf } from "../../common/json.ts"
 import type { PermissionMode } from "../../common/records/tools.ts"
 import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
-import { markedControls } from "../../common/tools/describeActions.ts"
+import { stepsOf } from "../../common/tools/describeActions.ts"
 import { staysInside } from "../../common/tools/paths.ts"
 import { permissionModeOf } from "../../common/tools/permissionModeOf.ts"
 import { catastrophicPart } from "../../common/tools/risk.ts"
 import { isRiskyBrowserStep, isRiskyDesktopStep } from "../../common/tools/riskySteps.ts"
 import { getBridge } from "../bridge.ts"
-import { browserPlace, desktopPlace, markFactsAt } from "./markLabels.ts"
+import { resolveSteps } from "./resolveSteps.ts"
 
 export const permissionModeLabels: Readonly<Record<PermissionMode, string>> = {
   auto: "Auto",
@@ -23,9 +23,9 @@ export const PLAN_MODE_DENIAL =
   "Once the user approves it you can make changes."
 
 /**
- * The arguments of a call with what its text does not tell: where its paths really lead (`_places`) and what its marks
- * are called (`_marks`) and which are text fields (`_textFields`). Every call passes here before it is judged, and no
- * model can supply any of these.
+ * The arguments of a call with what its text does not tell: where its paths really lead (`_places`), what can be read on
+ * the controls that its steps mean (`_controls`), and the programs that they touch (`_apps`). Every call passes here before
+ * it is judged, and no model can supply any of these.
  */
 export async function withCallFacts(
   name: string,
@@ -33,8 +33,10 @@ export async function withCallFacts(
   folder: string | null | undefined,
   { chatId = "", given = [] }: { readonly chatId?: string; readonly given?: readonly string[] } = {},
 ): Promise<JsonRecord> {
-  if (name === "browser_act") return { ...args, ...markFactsAt(browserPlace(chatId)) }
-  if (name === "desktop_act") return { ...args, ...markFactsAt(desktopPlace(args.where, chatId)) }
+  if (name === "browser_act" || name === "desktop_act") {
+    const { controls, apps } = await resolveSteps(name, args, chatId)
+    return { ...args, _controls: controls, _apps: apps }
+  }
   const named = pathArguments(name, args)
   if (!folder || !named.length) return args
   const needed = [folder, "~", ...named]
@@ -71,8 +73,9 @@ export async function scriptToolPermission(
   args: JsonRecord,
   folder: string | null | undefined,
   given: readonly string[] = [],
+  caller = "",
 ): Promise<"allow" | "unasked"> {
-  const facts = await withCallFacts(name, args, folder, { given })
+  const facts = await withCallFacts(name, args, folder, { chatId: caller, given })
   return decideToolPermission(mode, name, facts, folder, given) === "allow" ? "allow" : "unasked"
 }
 
@@ -90,12 +93,9 @@ export function needsApprovalInAuto(name: string, args: JsonRecord): boolean {
     case "run_shell":
       return catastrophicPart(asText(args.command)) !== undefined
     case "desktop_act":
-      return (
-        listOf(args._newApps).length > 0 ||
-        stepsOf(args).some((step) => isRiskyDesktopStep(step, markedControls(args, step)))
-      )
+      return listOf(args._newApps).length > 0 || stepsOf(args).some((step) => isRiskyDesktopStep(step, step._control))
     case "browser_act":
-      return stepsOf(args).some((step) => isRiskyBrowserStep(step, markedControls(args, step)))
+      return stepsOf(args).some((step) => isRiskyBrowserStep(step, step._control))
     default:
       return false
   }
@@ -144,5 +144,4 @@ export function placeOf({ _places: places }: JsonRecord, path: string): string |
   return places instanceof Map && places.has(path) ? places.get(path) : path
 }
 
-const stepsOf = (args: JsonRecord): readonly JsonRecord[] => listOf(args.actions).map(recordOf)
 const isAbsolute = (path: string): boolean => /^(?:[\\/]|[a-z]:)/i.test(path)

@@ -70,7 +70,7 @@ function pressable(element: HTMLElement): PageAnswer {
 
 const LABEL_START = 8
 
-function elementAt(x: number, y: number): Element | null {
+export function elementAt(x: number, y: number): Element | null {
   let hit = document.elementFromPoint(x, y)
   for (;;) {
     const inner = hit?.shadowRoot?.elementFromPoint(x, y)

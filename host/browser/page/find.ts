@@ -33,7 +33,7 @@ export function find(target: Target): HTMLElement {
 }
 
 const NO_TEXT = ["button", "checkbox", "file", "image", "radio", "reset", "submit"].map((type) => `[type=${type}]`)
-const TEXT_FIELDS = `input:not(${NO_TEXT}), textarea, [contenteditable]:not([contenteditable=false]), [role=textbox]`
+export const TEXT_FIELDS = `input:not(${NO_TEXT}), textarea, [contenteditable]:not([contenteditable=false]), [role=textbox]`
 
 /** The field that is meant: a label stands for its field, and a button of the same name is none. */
 export function findField(target: Target, fields = TEXT_FIELDS): HTMLElement {
@@ -130,7 +130,7 @@ export const nameOf = (field: Element): string => shortened((namesOf(field)[0] ?
 export const shortened = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length)}…` : text
 
-const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
+export const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
 const isByText = (target: Target) => !target.selector && Boolean(target.text) && !hasMark(target)
 
 export const __find = (target: Target): Element | null => findAll(target)[0] ?? null
@@ -210,7 +210,7 @@ function isHandOver(element: Element, text: string): boolean {
   return !element.parentElement || !hasHand(element.parentElement)
 }
 
-const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer"
+export const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer"
 
 /** Also those within web components. */
 export function* elementsIn(root: ParentNode): Generator<Element> {

@@ -12,6 +12,7 @@ import {
   selectScript,
   typeScript,
 } from "./act.ts"
+import { controlsScript } from "./controls.ts"
 import { NotFound } from "./find.ts"
 import { marksScript } from "./marks.ts"
 import { addOverlay, agentInputScript, lastUserInput, overlayCall } from "./overlay.ts"
@@ -26,6 +27,8 @@ function answer(request: PageRequest): PageAnswer {
   switch (request.do) {
     case "click":
       return domClickScript(request.target)
+    case "controls":
+      return controlsScript(request.steps)
     case "expectAgent":
       return agentInputScript(request.ms)
     case "find":

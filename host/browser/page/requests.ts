@@ -5,6 +5,18 @@ export interface Target {
   readonly mark?: unknown
 }
 
+export interface MeantControl {
+  readonly target: Target
+  readonly isField?: boolean
+  /** A place in the viewport, where nothing is named. */
+  readonly x?: number
+  readonly y?: number
+}
+
+export interface StepMeaning extends MeantControl {
+  readonly drop?: MeantControl
+}
+
 /** One control of the viewport, as it is numbered in a picture. */
 export interface BrowserMark {
   readonly n: number
@@ -42,6 +54,7 @@ export type OverlayCall = {
 /** What the host asks of a page. Everything in it is data: nothing that a model has written is run as code. */
 export type PageRequest =
   | { readonly do: "click" | "find"; readonly target: Target }
+  | { readonly do: "controls"; readonly steps: readonly StepMeaning[] }
   | { readonly do: "focus"; readonly target: Target; readonly clear: boolean }
   | { readonly do: "info" }
   | { readonly do: "marks"; readonly max?: number }

@@ -1,13 +1,13 @@
 import { asText, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import { smallModel } from "../../../common/models/ownModels.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
-import { describeBrowserActions } from "../../../common/tools/describeActions.ts"
+import { describeBrowserActions, stepsOf } from "../../../common/tools/describeActions.ts"
 import { describeArguments } from "../../../common/tools/describeArguments.ts"
 import { isRiskyBrowserStep, isRiskyControl } from "../../../common/tools/riskySteps.ts"
 import { inItsLines } from "../../../common/tools/visibleText.ts"
 import { getApiClient } from "../../api/index.ts"
 import type { AgentPages } from "../../browser/agentPages.ts"
-import { openUrl, readPage, runActions } from "../../browser/browser.ts"
+import { nameControls, openUrl, readPage, runActions } from "../../browser/browser.ts"
 import { getCredentials } from "../../credentials/index.ts"
 import { runModelTurn } from "../../models/turn/modelTurn.ts"
 import { dispatchTool, hideKeys } from "../../tools/index.ts"
@@ -94,8 +94,10 @@ export function createTaskCalls(
     },
     async "browser.act"(actions) {
       const steps = Array.isArray(actions) ? actions.map(recordOf) : []
-      if (steps.some((step) => isRiskyBrowserStep(step))) {
-        await askFirst(`May it do this on ${browser.join(", ")}?`, describeBrowserActions({ actions: steps }))
+      const { controls } = await onPage(() => nameControls(pages, pageId, { actions: steps }))
+      const meant = { actions: steps, _controls: controls }
+      if (stepsOf(meant).some((step) => isRiskyBrowserStep(step, step._control))) {
+        await askFirst(`May it do this on ${browser.join(", ")}?`, describeBrowserActions(meant))
       }
       if (!steps.some(typesSignIn)) return (await act(steps)).results
       // One at a time, since a sign-in is for the page that is there when it is typed.

@@ -23,10 +23,11 @@ export async function readControls(desktop: Desktop, { caller, window, query, ma
   if (!target) throw new Error("No window is open.")
   const most = Math.min(MAX_CONTROLS, Math.max(1, Math.round(Number(max)) || MAX_MARKS))
   const wanted = asText(query).toLowerCase()
-  const read = await desktop.controls(target.hwnd, wanted ? MAX_CONTROLS : most)
+  const limit = wanted ? MAX_CONTROLS : most
+  const read = await desktop.controls(target.hwnd, limit)
   const all = read.filter(({ isAway, type }) => !isAway || !ROWS.includes(type))
   const found = all.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, most)
-  desktop.caller(asText(caller)).marks = found
+  Object.assign(desktop.caller(asText(caller)), { marks: found, seen: read.length < limit ? read : undefined })
   return { window: target.title, elements: found.map(numbered), webTree: pageState(target, all) }
 }
 
@@ -61,7 +62,8 @@ async function picture(
   // A picture without marks is still worth having, and says why it has none.
   const read = isMarked && target ? await desktop.controls(target.hwnd, MAX_MARKS).catch(messageOf) : []
   const controls = typeof read === "string" ? [] : read.filter(({ isAway }) => !isAway)
-  if (isMarked) desktop.caller(asText(caller)).marks = controls
+  const seen = read.length < MAX_MARKS ? controls : undefined
+  if (isMarked) Object.assign(desktop.caller(asText(caller)), { marks: controls, seen })
 
   const windows = await desktop.windows()
   const covered = shown && isCovered(shown, windows) ? shown.hwnd : undefined

@@ -2,4 +2,4 @@
 export { Desktop } from "./desktop.ts"
 export { listWindows, readControls, takePicture } from "./looking.ts"
 export { runSteps } from "./steps.ts"
-export { resolveApps } from "./targets.ts"
+export { resolveSteps } from "./targets.ts"

@@ -80,3 +80,20 @@ test("a saved password goes into its own window's password box, and comes back b
   assert.notMatch(JSON.stringify([results, City]), /tr0|&33/)
   assert.equal(await colours(display, await ask("screenshot", { marks: false }), City!), "333333")
 })
+
+test("before its user is asked, a step's button is read off its program, also by its place in an open menu", async (context) => {
+  const { act, ask, read } = await openDesktop(context)
+  const { City, Delete } = await read("Travel")
+  const at = ({ x, y } = Delete!) => ({ type: "click", x, y })
+  const named = async (...actions: readonly object[]) => (await ask("resolve", { actions })).controls
+  const button = { label: "Delete", kind: "button" }
+  assert.deepEqual(
+    await named(at(), { type: "click", name_contains: "elet" }, { type: "click", mark: Delete?.n }, at(City)),
+    [button, button, button, { label: "City", kind: "field" }],
+  )
+  await act([{ type: "click", name: "File", mode: "foreground" }], { allow_mouse: true })
+  const { marks } = await ask("screenshot")
+  assert.deepEqual(await named(at(marks?.find(({ name }) => name === "Erase all"))), [
+    { label: "Erase all", kind: "button" },
+  ])
+})

@@ -1,4 +1,5 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import type { NamedControl, StepControl } from "../../../common/tools/riskySteps.ts"
 import { type Caller, type Desktop, isOwnWindow, withDialog } from "./desktop.ts"
 import type { Area, Control, Pattern, ScreenWindow } from "./driver.ts"
 import { commonPart } from "./looking.ts"
@@ -22,6 +23,18 @@ export function enabled(control: Control): Control {
 }
 
 const isGiven = (value: unknown) => value !== undefined && value !== null
+
+const FIELDS = ["entry", "password text", "text"]
+
+function named(control: Control | undefined): NamedControl {
+  if (!control) return {}
+  const { name: label, type } = control
+  const kind = FIELDS.includes(type) ? "field" : /button|menu item/.test(type) ? "button" : undefined
+  return { label, ...(kind && { kind }) }
+}
+
+/** Its place is told by its middle. */
+const isOn = ({ x, y, w, h }: Control, [left, top]: Point) => Math.abs(left - x) * 2 <= w && Math.abs(top - y) * 2 <= h
 
 /** What only some of the controls with one name can do. */
 const NEEDS: Readonly<Record<string, readonly Pattern[]>> = {
@@ -120,6 +133,26 @@ export class Targets {
     return { window, control, point: [control.x, control.y] }
   }
 
+  /** What can be read on the control that a step means. One that is named in full says it itself. */
+  async nameOf(step: JsonRecord): Promise<NamedControl> {
+    if (isGiven(step.mark)) return named(this.#marked(step.mark))
+    if (step.name) return {}
+    if (controlName(step)) return named((await this.find(step)).control)
+    const point = pointOf(step)
+    return point ? named(await this.#controlAt(point, await this.windowOf(step))) : {}
+  }
+
+  async #controlAt(point: Point, { hwnd, pid, isPopup }: ScreenWindow): Promise<Control | undefined> {
+    // An open menu belongs to the window that it was opened in.
+    const window = isPopup ? (await this.#desktop.windows()).find((one) => one.pid === pid && !one.isPopup) : { hwnd }
+    const seen = isPopup ? undefined : this.#caller.seen?.filter((control) => control.hwnd === hwnd)
+    const controls = seen?.length || !window ? (seen ?? []) : await this.#desktop.controls(window.hwnd)
+    const hit = controls
+      .filter((control) => isOn(control, point))
+      .sort((one, other) => one.w * one.h - other.w * other.h)
+    return hit[0]
+  }
+
   #marked(mark: unknown): Control {
     const marked = this.#marks[Number(mark)]
     if (!marked) throw new Error(`nothing is marked ${mark} — take a new screenshot`)
@@ -188,26 +221,34 @@ function pointOf({ x, y }: JsonRecord): Point | undefined {
 
 const stepsKey = ({ actions, window }: JsonRecord) => JSON.stringify([actions, asText(window)])
 
-/** The programs that the steps would touch. A step that cannot be told yet is judged when it runs. */
-export async function resolveApps(desktop: Desktop, options: JsonRecord): Promise<JsonRecord> {
+/**
+ * The programs that the steps would touch, and for each step what its program calls the control that is meant. A step that
+ * cannot be told yet is judged when it runs.
+ */
+export async function resolveSteps(desktop: Desktop, options: JsonRecord): Promise<JsonRecord> {
   const front = await desktop.meantWindow(asText(options.caller))
   desktop.caller(asText(options.caller)).asked = { steps: stepsKey(options), hwnd: front?.hwnd }
   const targets = new Targets(desktop, options, front)
   const programs = new Set<string>()
+  const controls: StepControl[] = []
   let hasOpened = false
   for (const step of listOf(options.actions).slice(0, MAX_STEPS).map(recordOf)) {
+    const isKnown = !hasOpened || step.window || options.window || isGiven(step.mark)
+    const ends = step.type === "drag" ? [step, dropOf(step)] : [step]
+    const [control, drop] = isKnown ? await Promise.all(ends.map((end) => targets.nameOf(end).catch(() => ({})))) : []
+    controls.push({ ...control, ...(drop && { drop }) })
     if (step.type === "open") {
       const opener = await desktop.driver.opener(asText(step.path)).catch(() => null)
       if (opener) programs.add(opener.process)
       hasOpened = true
-    } else if (step.type !== "wait" && (!hasOpened || step.window || options.window || isGiven(step.mark))) {
-      for (const end of step.type === "drag" ? [step, dropOf(step)] : [step]) {
+    } else if (step.type !== "wait" && isKnown) {
+      for (const end of ends) {
         const window = await targets.windowOf(end).catch(() => null)
         if (window?.process && !isOwnWindow(window)) programs.add(window.process)
       }
     }
   }
-  return { apps: [...programs].map((process) => ({ process })) }
+  return { apps: [...programs].map((process) => ({ process })), controls }
 }
 
 /** The window for steps that name none: the one that the user was asked about, whatever their answer has put in front. */

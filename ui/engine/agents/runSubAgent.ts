@@ -24,7 +24,7 @@ export interface SubAgentContext {
   readonly callbacks: AgentLoopCallbacks
   readonly isAborted: () => boolean
   /** Decides without a card, because nobody watches a sub-agent. */
-  readonly gateTool: (name: string, args: JsonRecord) => Promise<"allow" | "unasked">
+  readonly gateTool: (name: string, args: JsonRecord, caller: string) => Promise<"allow" | "unasked">
   /** Absent where the desktop cannot be operated. */
   readonly desktop?: AgentDesktop | undefined
 }
@@ -88,7 +88,7 @@ function answer(agent: SubAgent, context: SubAgentContext, isAborted: () => bool
       meta: { ...context.meta, subAgentId: agent.id },
       excludeTools: context.memoryOn ? [] : MEMORY_TOOLS,
       extraTools: desktop?.schemas ?? [],
-      gateTool: ({ name }, args) => context.gateTool(name, args),
+      gateTool: ({ name }, args) => context.gateTool(name, args, agent.id),
       interceptTool: async (name, args) => desktop && runOwnDesktopTool(desktop, name, args, agent.id),
       onMessages(messages) {
         agent.history = messages.slice(1)

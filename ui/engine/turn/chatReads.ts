@@ -42,8 +42,11 @@ function givenPaths(chat: Chat): readonly string[] {
   ])
 }
 
-/** Decides about the calls of agents that work for the chat where no card can be shown. The user may change its mode meanwhile. */
+/**
+ * Decides about the calls of agents that work for the chat where no card can be shown. The user may change its mode
+ * meanwhile. An agent with screens of its own says which it is.
+ */
 export const gateWithoutCards =
   (chatId: string, folder: string) =>
-  async (name: string, args: JsonRecord): Promise<"allow" | "unasked"> =>
-    scriptToolPermission(useAppStore.getState().chats[chatId], name, args, folder, await givenToChat(chatId))
+  async (name: string, args: JsonRecord, caller = chatId): Promise<"allow" | "unasked"> =>
+    scriptToolPermission(useAppStore.getState().chats[chatId], name, args, folder, await givenToChat(chatId), caller)

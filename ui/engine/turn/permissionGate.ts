@@ -1,8 +1,7 @@
-import { asText, type JsonRecord } from "../../../common/json.ts"
+import { asText, type JsonRecord, listOf } from "../../../common/json.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
-import { getBridge } from "../../bridge.ts"
-import { isAgentDesktopTarget, resolveTouchedApps } from "../../computer/desktopTarget.ts"
+import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers, UNATTENDED_DENIAL } from "../../state/decisions.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -35,8 +34,8 @@ export function createPermissionGate(
     const mode = permissionModeOf(chatOf())
     // Always set here, so that no model can supply it.
     const attached = await givenToChat(turn.chatId)
-    const newApps = call.name === "desktop_act" ? await newDesktopApps(given, turn.chatId) : undefined
     const facts = await withCallFacts(call.name, given, folder, { chatId: turn.chatId, given: attached })
+    const newApps = call.name === "desktop_act" ? newDesktopApps(facts, turn.chatId) : undefined
     const args = newApps ? { ...facts, _newApps: newApps } : facts
     const decision = decideToolPermission(mode, call.name, args, folder, attached)
     if (decision === "allow") return "allow"
@@ -88,12 +87,10 @@ function savedTitle(id: string): string | undefined {
 }
 
 /** The programs of the user's own screen that the agent may not operate in this chat yet. */
-async function newDesktopApps(args: JsonRecord, chatId: string): Promise<readonly string[]> {
+function newDesktopApps(args: JsonRecord, chatId: string): readonly string[] {
   if (isAgentDesktopTarget(args)) return []
-  const touched = await resolveTouchedApps(args, getBridge()?.desktop, chatId)
   const allowed = useAppStore.getState().chats[chatId]?.desktopApps ?? []
-  const names = touched.map(({ process }) => process).filter((name) => !allowed.includes(name.toLowerCase()))
-  return [...new Set(names)]
+  return [...new Set(listOf(args._apps).map(asText))].filter((name) => !allowed.includes(name.toLowerCase()))
 }
 
 function rememberApps(chatId: string, apps: readonly string[]): void {

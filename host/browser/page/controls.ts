@@ -1,0 +1,73 @@
+import type { NamedControl, StepControl } from "../../../common/tools/riskySteps.ts"
+import { elementAt } from "./act.ts"
+import {
+  __label,
+  boxOf,
+  CONTROLS,
+  findField,
+  findPressed,
+  hasHand,
+  hasMark,
+  isWithin,
+  NotFound,
+  nameOf,
+  parentOf,
+  shortened,
+  TEXT_FIELDS,
+} from "./find.ts"
+import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
+
+const BUTTONS = [
+  "button, summary, [role=button], [role^=menuitem]",
+  ...["button", "image", "reset", "submit"].map((type) => `input[type=${type}]`),
+  // A link that leads nowhere is there to be pressed.
+  "a:not([href]), a[href='#'], a[href^='javascript:']",
+].join()
+const MAX_LABEL = 90
+/** A plain box that can be pressed and shows more than this is a row or a card. */
+const MAX_BUTTON_LABEL = 30
+
+/** Tells what stands on the controls that steps mean, and changes nothing. */
+export function controlsScript(steps: readonly StepMeaning[]): PageAnswer {
+  const controls = steps.map(
+    ({ drop, ...step }): StepControl => ({ ...named(step), ...(drop && { drop: named(drop) }) }),
+  )
+  return { ok: true, controls }
+}
+
+function named(meant: MeantControl): NamedControl {
+  const element = elementMeant(meant)
+  if (!element) return {}
+  if (element.matches(TEXT_FIELDS)) return { label: nameOf(element), kind: "field" }
+  const label = shortened(__label(element), MAX_LABEL)
+  const isButton = element.matches(BUTTONS) || (!element.matches(CONTROLS) && label.length <= MAX_BUTTON_LABEL)
+  return { label, ...(isButton && { kind: "button" }) }
+}
+
+function elementMeant({ target, isField, x, y }: MeantControl): Element | null {
+  try {
+    if (x !== undefined && y !== undefined) return controlAround(elementAt(x, y))
+    if (!target.selector && !target.text && !hasMark(target)) return null
+    if (isField) return findField(target)
+    const [element] = findPressed(target)
+    return hasMark(target) ? element : (controlAround(element) ?? controlInMiddle(element))
+  } catch (error) {
+    // The step itself will say so.
+    if (error instanceof NotFound) return null
+    throw error
+  }
+}
+
+function controlAround(element: Element | null): Element | null {
+  for (let around = element; around; around = parentOf(around)) if (around.matches(CONTROLS)) return around
+  let box = element && hasHand(element) ? element : null
+  for (let around = box && parentOf(box); around && hasHand(around); around = parentOf(around)) box = around
+  return box
+}
+
+/** Of a box that is no control, what a press on it meets. */
+function controlInMiddle(element: Element): Element | null {
+  const { x, y } = boxOf(element)
+  const hit = elementAt(x, y)
+  return hit && isWithin(hit, element) ? controlAround(hit) : null
+}

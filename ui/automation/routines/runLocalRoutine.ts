@@ -115,16 +115,18 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     if (cost.costUsd > reportedUsd) void report(cost)
     reportedUsd = Math.max(cost.costUsd, reportedUsd)
   }
-  let reported = { wait: 0, hasOnlyWaited: false }
+  let reported = { isWaiting: false, hasOnlyWaited: false }
   const reportWait = () => {
     const { awaited, chats } = useAppStore.getState()
-    const wait = (awaited[chatId] ?? 0) > Date.now() ? awaited[chatId]! : 0
+    const isPaused = (awaited[chatId] ?? 0) > Date.now()
     const hasBegun = Boolean(chats[chatId]?.messages.at(-1)?.segments.length)
-    const hasOnlyWaited = !hasBegun && (wait > 0 || reported.hasOnlyWaited)
-    if ((wait || hasOnlyWaited) && isTurnedOff(routine) && !userStoppedChats.has(chatId)) return stopStreaming(chatId)
-    if (wait === reported.wait && hasOnlyWaited === reported.hasOnlyWaited) return
-    reported = { wait, hasOnlyWaited }
-    void report({ status: "running", hasOnlyWaited, ...(wait && { error: "Waiting for the model provider." }) })
+    const hasOnlyWaited = !hasBegun && (isPaused || reported.hasOnlyWaited)
+    // Between two pauses it tries again, for minutes.
+    const isWaiting = isPaused || hasOnlyWaited
+    if (isWaiting && isTurnedOff(routine) && !userStoppedChats.has(chatId)) return stopStreaming(chatId)
+    if (isWaiting === reported.isWaiting && hasOnlyWaited === reported.hasOnlyWaited) return
+    reported = { isWaiting, hasOnlyWaited }
+    void report({ status: "running", hasOnlyWaited, ...(isWaiting && { error: "Waiting for the model provider." }) })
   }
   const isDone = await waitForChatIdle(chatId, CHAT_IDLE_TIMEOUT_MS, () => {
     reportCost()

@@ -1,0 +1,34 @@
+import { expect, test, vi } from "vitest"
+import type { Routine, RoutineRunPatch } from "../../../common/records/automation.ts"
+import { changeChat, changeMessage } from "../../state/changes.ts"
+import { useAppStore } from "../../state/store.ts"
+import { registerTurnDriver, type Turn } from "../../state/turnDrivers.ts"
+import { runLocalRoutine } from "./runLocalRoutine.ts"
+
+const say = ({ chatId, messageId }: Turn, text: string) =>
+  useAppStore.setState((state) =>
+    changeChat(state, chatId, (chat) => changeMessage(chat, messageId, { segments: [{ kind: "text", text }] })),
+  )
+
+test.each([
+  ["that waits for its model provider ends", true, "", "stopped"],
+  ["that is at work goes on", true, "Half", "succeeded"],
+  ["of a one-off that waits, and was off by itself, goes on", false, "", "succeeded"],
+])("when its routine is switched off, a run %s", async (_name, enabled, begun, status) => {
+  const routine = { id: "rt", name: "Digest", prompt: "Go.", enabled, schedule: { repeat: "daily" } } as Routine
+  const reports: RoutineRunPatch[] = []
+  const record = async (report: RoutineRunPatch) => void reports.push(report)
+  const list = async () => useAppStore.getState().routines
+  vi.stubGlobal("pmr", { routines: { record, list, runs: async () => [], finish: async () => ({ ok: true }) } })
+  useAppStore.setState({ routines: [routine] })
+  registerTurnDriver("pmr", async (turn) => {
+    if (begun) say(turn, begun)
+    else useAppStore.setState({ awaited: { [turn.chatId]: Date.now() + 60_000 } })
+    await vi.waitUntil(() => reports.some(({ chatId }) => chatId))
+    useAppStore.setState({ routines: [{ ...routine, enabled: false }] })
+    await Promise.resolve()
+    if (!turn.isStopped()) say(turn, "Done.")
+  })
+  await runLocalRoutine({ routine, runId: "rr", trigger: "schedule", iteration: 1 })
+  expect(reports.findLast((report) => report.status)?.status).toBe(status)
+})

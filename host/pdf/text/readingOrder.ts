@@ -204,7 +204,9 @@ function lettersOf({ letters, names, ...run }: DrawnRun): PlacedLetter[] {
 /** The runs of a line whose letters come as they stand on the page, from the left. */
 function read(letters: readonly PlacedLetter[], endsLine: boolean, around: Surroundings): PdfTextRun[] {
   const placed = withBlanks(letters)
-  const visual = placed.map(({ text }) => text[0] ?? " ").join("")
+  const isCellGap = (index: number) =>
+    isWide(placed[index]!) && [index - 1, index + 1].every((beside) => placed[beside]!.text.trim())
+  const visual = placed.map(({ text }, index) => (isCellGap(index) ? "\t" : (text[0] ?? " "))).join("")
   const { pieces, isFromRight } = readingOf(visual, around)
   const runs: PdfTextRun[] = []
   for (const { from, to, isBackwards } of pieces) {
@@ -246,13 +248,14 @@ function withBlanks(letters: readonly PlacedLetter[]): PlacedLetter[] {
   })
 }
 
+const isWide = ({ isRoom, x0, x1, run }: PlacedLetter): boolean => !!isRoom && x1 - x0 > CELL_GAP * run.size
+
 /**
  * Divided where the letters change their size, line or kind, at the room between the cells of a table, and behind blanks
  * that belong to the words before.
  */
 function partsOf(letters: readonly PlacedLetter[]): PlacedLetter[][] {
   const parts: PlacedLetter[][] = []
-  const isWide = ({ isRoom, x0, x1, run }: PlacedLetter) => isRoom && x1 - x0 > CELL_GAP * run.size
   for (const letter of letters) {
     const last = parts.at(-1)?.at(-1)
     const isAlike =

@@ -128,6 +128,11 @@ test.each([
     "Levi Law|Tel. 12|דוד כהן ישלם עד היום|שם: דוד טלפון: 555-03|",
   ],
   [
+    "Hebrew lines whose foreign name begins with brackets",
+    [drawn("ביבא לת ,Acme Ltd )IL( :חוקל", 50, 90), drawn("םולש", 50, 70)],
+    "לקוח: (IL) Acme Ltd, תל אביב|שלום|",
+  ],
+  [
     "Hebrew lines with brackets or a dot that belong to a foreign name",
     [drawn("םויה רמא Tom (UK) רמ", 50, 90), drawn("םויה דבוע NET. םע", 50, 70), drawn("לאו (tom@a.org)", 50, 50)],
     "מר Tom (UK) אמר היום|עם .NET עובד היום|(tom@a.org) ואל|",

@@ -16,6 +16,10 @@ const texts: readonly [name: string, text: string][] = [
     "**Address:** Praxis am Markt, Am Markt 12, second floor, 01067 Dresden|**Opening hours:** Monday to Friday from 9 to 12 and from 2 to 5 pm|**Phone:** 0351",
   ],
   [
+    "labels below a letter",
+    "Thank you for your message about the boiler. I will come on Monday at~ten and bring the keys. Please call me when nobody can be at home.|**Phone:** 0351|📍 Am Markt 12",
+  ],
+  [
     "points",
     "✅ Book the room for the whole afternoon, also for the rehearsal on Monday|✅ Order the flowers for the tables, and ask whether they can bring them|❌ Cake",
   ],

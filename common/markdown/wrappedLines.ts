@@ -11,16 +11,19 @@ const FIRST_WORD = new RegExp(`\\n(!?\\[[^\\]]*\\][([][^)\\]]*\\S+|${WIDE}|\\S+?
 
 const WITHIN_SENTENCE = [
   // Without a stop, before a word in small letters that is no name, label or address. Lines that begin alike are a list.
-  /^(?!(\S+) .*\n\1 ).*[^.!?:…]\n["'“„«(]*\p{Ll}(?!\p{Lu}|\S*(?:[/@]|:(?!$)|\.\p{L}| [–—=-] ))/u,
-  // The same before code or a link.
-  /^(?![`[]).*[^.!?:…]\n[`[]/,
+  /^(?!(\S+) .*\n\1(?: |$)).*[^.!?:…]\n["'“„«(]*\p{Ll}(?!\p{Lu}|\S*(?:[/@]|:(?!$)|\.\p{L}| [–—=-](?: |$)))/u,
+  // The same before code, a link or a bold word.
+  /^(?![`[*_]).*[^.!?:…]\n(?:[`[]|[*_]{1,2}\p{Ll})/u,
   // Behind the shortest words, such as "to" and no unit, before a name or a number.
-  /(?<![\p{L}\p{N}]|\d )\p{Ll}{1,2}\n["'“„«(]*[\p{Lu}\p{N}`[](?!\S*:)/u,
+  /(?<![\p{L}\p{N}]|\d )\p{Ll}{1,2}\n["'“„«(*_]*[\p{Lu}\p{N}`[](?!\S*:)/u,
   // Before a word that is too long for most lines.
   /\p{Ll}\n\p{L}{18}/u,
   // Between letters of which there are no small ones.
-  /[\p{Lo}\p{Lu}]\n[\p{Lo}\p{Lu}]{2}(?!\S{0,20}[:：])/u,
+  /(?:\p{Lo}\n\p{Lo}|\p{Lu}\n\p{Lu}{2})(?!\S{0,20}[:：])/u,
 ]
+/** Blanks or a backslash that end a line, and labels and signs that begin one. */
+const HARD_END = /(?: {2}|\\)$/
+const BEFORE_LABEL = /\n(?:\*\*[^*\n]{1,40}(?::\*\*|\*\*:)|\p{Extended_Pictographic})/u
 const BEFORE_BADGE = /\n(?:\[!\[|<(?:a|img|picture)\s)/
 const BEHIND_TAG = /<br ?\/?>\n/i
 
@@ -40,7 +43,7 @@ export function joinWrappedLines(text: string, isGrowing = false): string {
     /** The room that the next word would have needed. */
     const needed = width + 1 + widthOf(FIRST_WORD.exec(place)?.[1] ?? "")
     const isWithin = needed > NARROWEST && WITHIN_SENTENCE.some((pattern) => pattern.test(place))
-    const isHard = /(?: {2}|\\)$/.test(line)
+    const isHard = HARD_END.test(line) || BEFORE_LABEL.test(place)
     return { next, place, needed, isHard, margin: isWithin && !isHard ? Math.max(width, NARROWEST) : 0 }
   })
   let margin = isGrowing ? 0 : ends.reduce((widest, end) => Math.max(widest, end.margin), 0)

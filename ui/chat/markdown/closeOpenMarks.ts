@@ -11,8 +11,9 @@ const TABLE_HEAD = /(?:^|\n)\|[^\n]*(?:\n[ \t]*\|?[-: |]*)?$/
 const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\((?:[^()\n]|\([^()\n]*(?:\)|$))*)?$/
 /** With what closes it, if it is closed. */
 const FORMULA = /^ {0,3}(?:\$\$[\s\S]*?(\$\$|(?![\s\S]))|\\\[[\s\S]*?(\\\]|(?![\s\S])))/gm
-/** Whether a long line was ended or wrapped is known by the next word or link. */
-const NEXT_WORD = /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\uffef]{0,20}|\[[^\]\n]*(?:\]\([^)\n]*)?)$/
+/** Whether a long line was ended or wrapped is known by the next word, label or link. */
+const NEXT_WORD =
+  /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\uffef]{0,20}(?: [–—=-]?)?|\*\*[^*\n]{0,40}\*{0,2}|\[[^\]\n]*(?:\](?:\([^)\n]*)?)?)$/
 /** Another one may follow: "$9 ($$)" is no formula. */
 const FIRST_DOLLAR = /(^|[\s(])\$+$/
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
@@ -29,19 +30,11 @@ export function closeOpenMarks(text: string): string {
   const from = Math.max(start ? start.index + start[0].length : 0, fence?.end ?? 0)
   const isInTable = /^\|[^\n]*\n[ \t]*\|?[ \t]*:?-+[^\n]*\n/.test(text.slice(from))
   const tail = text.slice(from).replace(isInTable ? /\n[|]?[ \t]*$/ : TABLE_HEAD, "")
-  const closed = tail.replace(FORMULA, (formula, dollars, bracket) =>
-    dollars || bracket || PRICE_LINE.test(formula) ? formula : "",
-  )
-  return (
-    text.slice(0, from) +
-    withClosedMarks(
-      closed
-        .replace(NEXT_WORD, "")
-        .replace(FIRST_DOLLAR, "$1")
-        .replace(BARE_MARKER, "")
-        .replace(OPEN_LINK, withoutAddress),
-    )
-  )
+  const closed = tail
+    .replace(FIRST_DOLLAR, "$1")
+    .replace(NEXT_WORD, "")
+    .replace(FORMULA, (formula, dollars, bracket) => (dollars || bracket || PRICE_LINE.test(formula) ? formula : ""))
+  return text.slice(0, from) + withClosedMarks(closed.replace(BARE_MARKER, "").replace(OPEN_LINK, withoutAddress))
 }
 
 /** A picture is shown once it is there, and its name at no time. */

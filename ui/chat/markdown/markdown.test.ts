@@ -35,6 +35,8 @@ const unfinished: readonly [name: string, text: string, drawn: string][] = [
   ["a link shows its text first", "see [the page](http://a.b/c", "see the page"],
   ["a picture waits for its address", "see ![the page](b c.png", "see "],
   ["a formula waits for its end", "So:\n$$\na = b\n$", "So:\n"],
+  ["also in its last line", "$$\\begin{aligned}\na &= b + c + d + e + f + g + h\n\\end{aligned}$$", ""],
+  ["the next word of a long line waits", `${"a line ".repeat(9)}\n> go`, `${"a line ".repeat(9)}`],
   ["what a restaurant costs waits for nothing", "So:\n$$ · Japanese\nFresh f", "So:\n$$ · Japanese\nFresh f"],
   ["nor does the line behind it", "$$ Mexican\nTac", "$$ Mexican\nTac"],
   ["a dollar that opens something waits", "For $15 ($", "For $15 ("],

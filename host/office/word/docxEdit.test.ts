@@ -273,6 +273,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${run("By § ")}${field(" REF a ", kept("7"))}${run(" they pay.")}</w:p>`,
   ],
   [
+    "also where no blank stands around it",
+    `<w:p>${run("第")}${field(" REF a ", run("6"))}${run("条")}</w:p>`,
+    { find: "第6条", replace: "第7条" },
+    `<w:p>${run("第")}${field(" REF a ", kept("7"))}${run("条")}</w:p>`,
+  ],
+  [
     "a date stays one where other words change",
     `<w:p>${run("Oslo, ")}${field(" DATE ", run("3 May"))}</w:p>`,
     { find: "Oslo, 3 May", replace: "Bergen, 3 May" },
@@ -603,7 +609,8 @@ test("a title that Word takes from the file's properties is changed there too", 
 })
 
 test("properties of the file are named in which a wording stands that is gone from the text", () => {
-  const core = "<cp:coreProperties><dc:title>Heron &amp; Co</dc:title><dc:creator>Kim</dc:creator></cp:coreProperties>"
+  const core =
+    "<cp:coreProperties><dc:title>Heron &amp; Co</dc:title><dc:creator>Darwinson</dc:creator></cp:coreProperties>"
   const custom = '<Properties><property name="Client"><vt:lpwstr>Heron</vt:lpwstr></property></Properties>'
   const others = { "docProps/core.xml": core, "docProps/custom.xml": custom }
   const document = wordFile(`<w:p>${run("Heron pays Kim. Heron wins.")}</w:p>`, others)
@@ -611,7 +618,7 @@ test("properties of the file are named in which a wording stands that is gone fr
   assert.lengthOf(notes, 1)
   assert.include(notes[0], 'edits[0]: "Heron" still stands in the properties of the file')
   assert.include(notes[0], "show: title, Client. ")
-  assert.deepEqual(editDocx(document, [{ find: "Heron wins", replace: "Heron lost" }]).notes, [])
+  assert.deepEqual(editDocx(document, [{ find: "wins", replace: "lost" }]).notes, [])
   assert.deepEqual(editDocx(document, [{ find: "Heron pays", replace: "Heron & Co pays" }]).notes, [])
 })
 

@@ -2,7 +2,7 @@ import { xmlDecode, xmlEncode } from "../xml.ts"
 import { childrenOf } from "./elements.ts"
 import type { PackageTexts } from "./package.ts"
 import { findCloseIdx, scanTags } from "./tags.ts"
-import { findRanges } from "./wording.ts"
+import { findRanges, isMidWord } from "./wording.ts"
 
 /** Where a control's text really stands: in the properties of the file, such as its title. */
 export interface Binding {
@@ -35,9 +35,11 @@ export function propertiesWith(texts: PackageTexts, words: string): string[] {
       return [] // the document can be edited all the same
     }
   })
+  const stands = (text: string) =>
+    findRanges(text, words).some(({ start, end }) => !isMidWord(text, start) && !isMidWord(text, end))
   const names = found
     // Dates and numbers are nobody's words.
-    .filter(([, , , text = ""]) => /\p{L}{2}/u.test(text) && findRanges(xmlDecode(text), words).length > 0)
+    .filter(([, , , text = ""]) => /\p{L}{2}/u.test(text) && stands(xmlDecode(text)))
     .map(([, own, element = ""]) => xmlDecode(own ?? element.replace("lpstr", "TitlesOfParts")))
   return [...new Set(names)].filter((name) => name !== "Application" && name !== "Template")
 }

@@ -9,7 +9,7 @@ import { textToRunXml } from "./runText.ts"
 import type { Splice } from "./splices.ts"
 import { scanTags, type Tag } from "./tags.ts"
 import { isLink, type Unit } from "./units.ts"
-import type { TextRange } from "./wording.ts"
+import { isMidWord, type TextRange } from "./wording.ts"
 
 const SPANS_GAP =
   "the matched text spans a tab or line break inside the paragraph, which cannot be replaced as text. Narrow `find` so it stays within one line, or replace the whole paragraph with an insert/delete pair."
@@ -130,8 +130,6 @@ function placeBetween(earlier: string, later: string, text: string): number {
   const behind = onlyPlaceOf(last, text)
   return behind >= 0 ? behind + last.length : onlyPlaceOf(/^\s*\S+/.exec(later)?.[0] ?? "", text)
 }
-
-const isMidWord = (text: string, at: number): boolean => /^[\p{L}\p{N}]{2}$/u.test(text.slice(at - 1, at + 1))
 
 /** Of whole words. -1 also when they stand there twice. */
 function onlyPlaceOf(words: string, text: string): number {

@@ -1,4 +1,5 @@
 import { findJoined } from "../../files/lettersApart.ts"
+import { UNSPACED } from "../../pdf/text/foldText.ts"
 
 /** What Word documents have between words: also no-break, narrow and ideographic blanks. */
 const WS_RE = /[\t\n\v\f\r \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]/
@@ -14,6 +15,12 @@ export interface TextRange {
  * stands for any in the other.
  */
 export const findRanges = (text: string, needle: string): readonly TextRange[] => findJoined(text, needle, findWording)
+
+/** Whether a place is within a word or a number. Some scripts have no blanks between words, so there it never is. */
+export function isMidWord(text: string, place: number): boolean {
+  const around = text.slice(Math.max(0, place - 1), place + 1)
+  return /^(?:\p{L}{2}|\p{N}{2})$/u.test(around) && !UNSPACED.test(around)
+}
 
 function findWording(text: string, needle: string): TextRange[] {
   const exact = occurrences(text, needle)

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { PDFDocument } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, onTestFinished, test, vi } from "vitest"
 import { secretsOf } from "../credentials/hiddenText.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
@@ -16,6 +17,12 @@ afterAll(() => rmSync(root, { recursive: true }))
 const agreement = readFileSync(new URL("../pdf/fixtures/agreement.pdf", import.meta.url))
 mkdirSync(join(root, "work"))
 for (const path of ["outside.pdf", "work/terms.pdf"]) writeFileSync(join(root, path), agreement)
+
+// Pages become pictures that have to be read, which takes long on large ones.
+const small = await PDFDocument.create()
+for (const text of ["Heron and the harbour office", "On a second page the harbour"])
+  small.addPage([320, 160]).drawText(text, { x: 20, y: 70, size: 18 })
+const letter = await small.save()
 
 // The real thread only runs these functions elsewhere.
 const tasks: Record<string, (...args: never[]) => unknown> = pdfTasks
@@ -67,8 +74,8 @@ test("a new file that doesn't open never takes the old one's place", async () =>
 
 test("after a redaction, what was made from the PDF before is named", async () => {
   const put = (name: string, content: string | Uint8Array) => writeFileSync(join(root, "work", name), content)
-  put("lease.pdf", agreement)
-  put("lease.pdf.md", "Harbour Office\n\n<!-- converted from lease.pdf, 0 -->\n")
+  put("lease.pdf", letter)
+  put("lease.pdf.md", "harbour office\n\n<!-- converted from lease.pdf, 0 -->\n")
   put("lease.md", "My notes")
   mkdirSync(join(root, "work/lease.pages"))
   const { notes } = await run("edit_pdf", { path: "lease.pdf", edits: [{ op: "redact", find: "Harbour Office" }] })
@@ -114,7 +121,7 @@ test("a saved phrase is found by its reference, also where it runs over two line
 
 test("a redaction is refused when the picture of a page that was redacted before shows the words", async () => {
   setOcrModelFolder(new URL("../../tessdata", import.meta.url).pathname)
-  writeFileSync(join(root, "work/twice.pdf"), agreement)
+  writeFileSync(join(root, "work/twice.pdf"), letter)
   const edit = async (...edits: unknown[]) => run("edit_pdf", { path: "twice.pdf", edits })
   const first = await edit({ op: "text", page: 2, text: "Weiß" }, { op: "redact", find: "Heron", all: true })
   assert.deepInclude(first.check, { complete: true, redactionVerified: true })
@@ -141,7 +148,7 @@ test("a redaction is refused when the picture of a page that was redacted before
 })
 
 test("scans in which redacted words can have been missed are named", async () => {
-  writeFileSync(join(root, "work/half.pdf"), agreement)
+  writeFileSync(join(root, "work/half.pdf"), letter)
   const redact = async (find: string) => run("edit_pdf", { path: "half.pdf", edits: [{ op: "redact", find }] })
   assert.notInclude((await redact("Harbour Office")).notes.join("\n"), "Text recognition")
   const { check, notes } = await redact("second page")

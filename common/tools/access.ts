@@ -8,6 +8,8 @@ interface ToolRights {
   readonly may: AccessClass
   /** Names of arguments. "edits.from" is the `from` of each of the `edits`. */
   readonly paths?: readonly string[]
+  /** Those of the paths that the tool only reads, also when it changes something else. */
+  readonly reads?: readonly string[]
 }
 
 /**
@@ -21,7 +23,7 @@ const rights: Readonly<Record<string, ToolRights>> = {
   browser_read: { may: "read" },
   cloud_list: { may: "read", paths: [] },
   cloud_read: { may: "read", paths: [] },
-  convert_document: { may: "read", paths: ["path", "out"] },
+  convert_document: { may: "read", paths: ["path", "out"], reads: ["path"] },
   desktop_listen: { may: "read" },
   desktop_read: { may: "read" },
   desktop_screenshot: { may: "read" },
@@ -51,12 +53,12 @@ const rights: Readonly<Record<string, ToolRights>> = {
   desktop_act: { may: "write" },
   edit_docx: { may: "write", paths: ["path"] },
   edit_file: { may: "write", paths: ["path"] },
-  edit_pdf: { may: "write", paths: ["path", "edits.from"] },
+  edit_pdf: { may: "write", paths: ["path", "edits.from"], reads: ["edits.from"] },
   make_dir: { may: "write", paths: ["path"] },
   render_video: { may: "write", paths: [] },
   run_routine: { may: "write" },
-  save_dashboard: { may: "write", paths: ["path"] },
-  save_document: { may: "write", paths: ["path"] },
+  save_dashboard: { may: "write", paths: ["path"], reads: ["path"] },
+  save_document: { may: "write", paths: ["path"], reads: ["path"] },
   schedule_app: { may: "write" },
   set_up_app_space: { may: "write" },
   upload_library_doc: { may: "write" },
@@ -163,6 +165,10 @@ function textsAt(value: unknown, [name, ...inner]: readonly string[]): readonly 
   const found = recordOf(written(value))[name]
   return inner.length ? listOf(written(found)).flatMap((item) => textsAt(item, inner)) : [asText(found)]
 }
+
+/** Whether a call leaves what lies at this path as it is. */
+export const onlyReads = (name: string, args: JsonRecord, argument: string): boolean =>
+  accessClassOf(name, args) === "read" || rightsOf.get(name)?.reads?.includes(argument) === true
 
 /** The arguments of a call with other paths in them. */
 export const withPaths = (name: string, args: JsonRecord, change: (path: string) => string): JsonRecord =>

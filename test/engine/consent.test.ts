@@ -52,8 +52,8 @@ afterAll(async () => {
 const call = (name: string, args: unknown): ScriptStep => ({ call: name, args })
 const guardedModes = PERMISSION_MODES.filter((mode) => mode !== "bypass")
 
-/** Denies every card of a turn, and answers what the cards said. */
-async function denyAll(chat: TestChat): Promise<readonly string[]> {
+/** Answers every card of a turn, as a rule with no, and says what the cards said. */
+async function denyAll(chat: TestChat, isAllowed = (_card: string) => false): Promise<readonly string[]> {
   const cards: string[] = []
   const waiting = `chat.messages.at(-1).segments.flatMap(({ steps = [] }) => steps).find(({ status }) => status === "pending")?.approval`
   for (;;) {
@@ -63,7 +63,7 @@ async function denyAll(chat: TestChat): Promise<readonly string[]> {
       | BroadcastConfirm
     if (card === true) return cards
     cards.push("text" in card ? `${card.title} ${card.text}` : `${card.command}${card.outside ? " (outside)" : ""}`)
-    await chat.act("text" in card ? "resolveBroadcast" : "resolveToolApproval", card.token, false)
+    await chat.act("text" in card ? "resolveBroadcast" : "resolveToolApproval", card.token, isAllowed(cards.at(-1)!))
   }
 }
 
@@ -251,6 +251,33 @@ test("a button is judged by what stands on it, whatever the agent calls it", asy
   await chat.send("Go")
   assert.deepEqual(await denyAll(chat), ['click #0 "Pay now"', 'click button "Pay now"', 'click (30,20) "Pay now"'])
   assert.deepEqual(payments, [])
+})
+
+test("a yes to filling in an attached form holds for that form, and keeping it asks nothing", async () => {
+  const desk = join(app.home, "desk")
+  mkdirSync(desk)
+  const [form, other] = ["form.md", "other.md"].map((name) => join(desk, name)) as [string, string]
+  writeFileSync(form, "Name: ?\nDay: ?")
+  writeFileSync(other, "Name: ?")
+  const fill = (path: string, find: string, replace: string) => ({
+    steps: [call("edit_file", { path, find, replace })],
+  })
+  const chat = await TestChat.open(app, [
+    fill(form, "Name: ?", "Name: Anna Maria"),
+    fill(form, "Name: Anna Maria", "Name: Anna"),
+    { steps: [call("save_document", { path: form, title: "Form" })] },
+    fill(other, "?", "Anna"),
+    { steps: [{ text: "Done." }] },
+  ])
+  const attachment = { id: "form", name: "form.md", kind: "file", path: form, bytes: 15 }
+  await chat.act("sendMessage", "Fill this in", chat.id, { attachments: [attachment] })
+  const cards = await denyAll(chat, (card) => card.includes("form.md"))
+  assert.deepEqual(
+    cards.map((card) => card.match(/\w+\.md/)?.[0]),
+    ["form.md", "other.md"],
+  )
+  assert.deepEqual([readFileSync(form, "utf8"), readFileSync(other, "utf8")], ["Name: Anna\nDay: ?", "Name: ?"])
+  assert.isTrue(await app.page(`${store}.library.some(({ title }) => title === "Form")`))
 })
 
 const write = `(n) => tools.write_file({ path: "late/" + n, content: "x" })`

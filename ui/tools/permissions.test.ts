@@ -145,5 +145,7 @@ test("what the user has attached is read without asking, and no more", () => {
   const decide = (name: string, path: string) => decideToolPermission("auto", name, { path }, folder, given)
   expect([decide("read_pdf", "/home/a.pdf"), decide("grep", "/home/notes/x")]).toEqual(["allow", "allow"])
   expect(decide("convert_document", "/home/a.pdf")).toBe("allow")
+  expect(decide("save_document", "/home/a.pdf")).toBe("allow")
   expect([decide("read_file", "/home/a.pdf.txt"), decide("edit_pdf", "/home/a.pdf")]).toEqual(["card", "card"])
+  expect(decide("save_document", "/home/b.pdf")).toBe("card")
 })

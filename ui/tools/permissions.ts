@@ -1,6 +1,6 @@
 import { asText, type JsonRecord, listOf } from "../../common/json.ts"
 import type { PermissionMode } from "../../common/records/tools.ts"
-import { accessClassOf, pathArguments } from "../../common/tools/access.ts"
+import { accessClassOf, namedPaths, onlyReads, pathArguments } from "../../common/tools/access.ts"
 import { stepsOf } from "../../common/tools/describeActions.ts"
 import { staysInside } from "../../common/tools/paths.ts"
 import { permissionModeOf } from "../../common/tools/permissionModeOf.ts"
@@ -46,19 +46,23 @@ export async function withCallFacts(
   return { ...args, _places: new Map(paths.map((path, index) => [path, places[index] ?? null])) }
 }
 
-/** Whether a call runs at once, asks the user with a card, or is refused. `given`: what the user has put into the chat. */
+/**
+ * Whether a call runs at once, asks the user with a card, or is refused. `given`: what the user has put into the chat.
+ * `changeable`: files that they have let the agent change, by their places.
+ */
 export function decideToolPermission(
   mode: unknown,
   name: string,
   args: JsonRecord,
   folder: string | null | undefined,
   given?: readonly string[],
+  changeable?: readonly string[],
 ): "allow" | "card" | "block" {
   const rule = permissionModeOf(mode)
   const access = accessClassOf(name, args)
   if (rule === "bypass" || access === "exempt") return "allow"
   if (access === "write" && rule === "plan") return "block"
-  if (touchesOutsideFolder(name, args, folder, given)) return "card"
+  if (touchesOutsideFolder(name, args, folder, given, changeable)) return "card"
   if (access === "read") return "allow"
   return rule === "auto" && !needsApprovalInAuto(name, args) ? "allow" : "card"
 }
@@ -114,29 +118,30 @@ export function touchesOutsideFolder(
   args: JsonRecord,
   folder: string | null | undefined,
   given: readonly string[] = [],
+  changeable: readonly string[] = [],
 ): boolean {
-  return pathsOutside(name, args, folder, given).length > 0
+  if (!folder) return false
+  const liesIn = (open: string, place: string) => staysInside(placeOf(args, open) ?? open, place)
+  return namedPaths(name, args).some(({ argument, path }) => {
+    const place = placeOf(args, path)
+    if (place === null) return true
+    if (liesIn(folder, place) || changeable.includes(place)) return false
+    const readable = onlyReads(name, args, argument) && isAbsolute(place) ? [...readableFolders, ...given] : []
+    return !readable.some((open) => liesIn(open, place))
+  })
 }
+
+/** The places of the files that a call changes. */
+export const placesChangedBy = (name: string, args: JsonRecord): readonly string[] =>
+  accessClassOf(name, args) === "write"
+    ? namedPaths(name, args).flatMap(({ argument, path }) =>
+        onlyReads(name, args, argument) ? [] : (placeOf(args, path) ?? []),
+      )
+    : []
 
 /** The same question for a call that has not passed `withCallFacts`. */
 export async function leadsOutsideFolder(name: string, args: JsonRecord, folder: string): Promise<boolean> {
   return touchesOutsideFolder(name, await withCallFacts(name, args, folder), folder)
-}
-
-function pathsOutside(
-  name: string,
-  args: JsonRecord,
-  folder: string | null | undefined,
-  given: readonly string[] = [],
-): readonly string[] {
-  if (!folder) return []
-  const readable = accessClassOf(name, args) === "read" ? [...readableFolders, ...given] : []
-  const liesIn = (open: string, place: string) => staysInside(placeOf(args, open) ?? open, place)
-  return pathArguments(name, args).filter((path) => {
-    const place = placeOf(args, path)
-    if (place === null) return true
-    return !liesIn(folder, place) && !(isAbsolute(place) && readable.some((open) => liesIn(open, place)))
-  })
 }
 
 /** Null: a link that leads nowhere, so that whoever writes through it decides where. */

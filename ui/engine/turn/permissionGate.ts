@@ -12,6 +12,7 @@ import {
   decideToolPermission,
   needsApprovalInAuto,
   PLAN_MODE_DENIAL,
+  placesChangedBy,
   touchesOutsideFolder,
   withCallFacts,
 } from "../../tools/permissions.ts"
@@ -29,6 +30,8 @@ export function createPermissionGate(
   folder: string,
 ): (call: TracedCall, args: JsonRecord) => Promise<GateAnswer> {
   const chatOf = () => useAppStore.getState().chats[turn.chatId]
+  // A form is seldom filled in by one call.
+  const changeable: string[] = []
 
   return async (call, given) => {
     const mode = permissionModeOf(chatOf())
@@ -37,7 +40,7 @@ export function createPermissionGate(
     const facts = await withCallFacts(call.name, given, folder, { chatId: turn.chatId, given: attached })
     const newApps = call.name === "desktop_act" ? newDesktopApps(facts, turn.chatId) : undefined
     const args = newApps ? { ...facts, _newApps: newApps } : facts
-    const decision = decideToolPermission(mode, call.name, args, folder, attached)
+    const decision = decideToolPermission(mode, call.name, args, folder, attached, changeable)
     if (decision === "allow") return "allow"
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
     if (turn.unattended) return { deny: UNATTENDED_DENIAL }
@@ -67,6 +70,7 @@ export function createPermissionGate(
     )
     const isApproved = await answer
     useAppStore.getState().resolveToolApproval(token, isApproved)
+    if (isApproved) changeable.push(...placesChangedBy(call.name, args))
     if (isApproved && newApps?.length) rememberApps(turn.chatId, newApps)
     return isApproved ? "allow" : "deny"
   }

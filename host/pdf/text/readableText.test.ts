@@ -248,6 +248,17 @@ test.each(paragraphs)("%s", (_, lines, text) =>
   assert.deepEqual(withWholeWords([readableText(page(...lines.map((line): Piece[] => [[0, line]])), true)]), [text]),
 )
 
+test.each([
+  [
+    ["请贵方提供最近六个月的银行流水以及相关的财务报", "表，并在五个工作日内答复。"],
+    "请贵方提供最近六个月的银行流水以及相关的财务报表，并在五个工作日内答复。",
+  ],
+  [["张伟", "北京市朝阳区建国路", "银行大厦12层"], "张伟\n北京市朝阳区建国路\n银行大厦12层"],
+])("Chinese paragraphs are put together, and the lines of an address aren't: %j", (lines, text) => {
+  const drawn = lines.map((line): Piece[] => [[0, line, { w: 10 * line.length, isMonospaced: true }]])
+  assert.equal(readableText(page(...drawn), true), text)
+})
+
 test("blanks that the reader takes for some within words aren't read", () => {
   const item = (str: string, x: number, width: number) => {
     const transform = [10, 0, 0, 10, x, 700]

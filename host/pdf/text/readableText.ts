@@ -1,6 +1,6 @@
 import { areOneText } from "./foldText.ts"
 import { joined, rowsIn } from "./tableColumns.ts"
-import { type LineWord, linesIn, type TextLine } from "./textLines.ts"
+import { type LineWord, linesIn, type TextLine, WIDE } from "./textLines.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
 /**
@@ -99,16 +99,19 @@ function isSameParagraph(lines: readonly TextLine[], index: number): boolean {
       isText ||= isWithin && isSmall(lower!.words[0]!)
     }
   }
-  const [first] = line.words
-  return isText && step < 1.2 * least && before.x1 + 0.2 * line.size + first!.x1 - first!.x0 > right
+  return isText && step < 1.2 * least && before.x1 + 0.2 * line.size + widthOfFirst(line) > right
 }
 
 const NEAR = 12
 /** As a part of the letters' size: some 36 letters. */
 const SHORT = 18
 
-/** Most scripts have no capital letters. */
-const isSmall = ({ text }: LineWord): boolean => /^[\p{Ll}\p{Lo}]/u.test(text)
+/** Most scripts have no capital letters. In East Asia, short lines are no less names and titles than elsewhere. */
+const isSmall = ({ text }: LineWord): boolean => /^[\p{Ll}\p{Lo}]/u.test(text) && !WIDE.test(text[0]!)
+
+/** What would have had to stand on the line before. East Asian lines go on behind any letter. */
+const widthOfFirst = ({ words: [first], size }: TextLine): number =>
+  WIDE.test(first!.text[0]!) ? size : first!.x1 - first!.x0
 
 /** How far below another line one stands; nothing when they can't belong to one text. */
 function stepOf(upper: TextLine, lower: TextLine): number | undefined {

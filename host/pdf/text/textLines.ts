@@ -101,9 +101,18 @@ function lineOf(
     y,
     size: main.size,
     angle: main.angle,
-    isMonospaced: !!main.isMonospaced,
+    isMonospaced: !!main.isMonospaced && !isMostlyWide(words),
     isFromRight: !!main.isFromRight,
   }
+}
+
+/** East Asian letters. */
+export const WIDE = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
+
+/** Such letters are all equally wide, whatever the text is. */
+function isMostlyWide(words: readonly LineWord[]): boolean {
+  const letters = words.flatMap(({ text }) => text.match(/\p{L}/gu) ?? [])
+  return letters.filter((letter) => WIDE.test(letter)).length > letters.length / 2
 }
 
 /** About how wide letters are, as parts of an ordinary one. */

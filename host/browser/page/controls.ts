@@ -13,6 +13,7 @@ import {
   nameOf,
   parentOf,
   shortened,
+  shownText,
   TEXT_FIELDS,
 } from "./find.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
@@ -39,9 +40,16 @@ function named(meant: MeantControl): NamedControl {
   const element = elementMeant(meant)
   if (!element) return {}
   if (element.matches(TEXT_FIELDS)) return { label: nameOf(element), kind: "field" }
-  const label = shortened(__label(element), MAX_LABEL)
+  const label = shortened(wordsOn(element), MAX_LABEL)
   const isButton = element.matches(BUTTONS) || (!element.matches(CONTROLS) && label.length <= MAX_BUTTON_LABEL)
   return { label, ...(isButton && { kind: "button" }) }
+}
+
+/** A sign may stand on it that only its description explains. */
+function wordsOn(element: Element): string {
+  const shown = shownText(element).replace(/\s+/g, " ").trim()
+  const told = element.getAttribute("aria-label") ?? element.getAttribute("title") ?? ""
+  return shown ? [...new Set([shown, told.trim()])].join(" ").trim() : __label(element)
 }
 
 function elementMeant({ target, isField, x, y }: MeantControl): Element | null {

@@ -1,12 +1,8 @@
 import { asText, type JsonRecord } from "../json.ts"
-import { DANGEROUS, DANGEROUS_ELSEWHERE } from "./riskyWords.ts"
+import { CLEARED, DANGEROUS, DANGEROUS_ELSEWHERE } from "./riskyWords.ts"
 
-const riskyActionPatterns: readonly RegExp[] = [
-  DANGEROUS,
-  DANGEROUS_ELSEWHERE,
-  // The key that sends in most programs.
-  /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i,
-]
+/** The key that sends in most programs. */
+const SENDING_KEY = /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i
 
 /** "Search the archive" only looks. Selectors have other signs than words. */
 const SEARCHES = /^[^\p{L}#.[]*search (?!.*\band\b)[\p{L} .…]+$/iu
@@ -19,9 +15,9 @@ export function isRiskyControl(control: string): boolean {
   const alone = /^\d+ \p{L}+$/u.test(name)
     ? ""
     : words.replace(/[^\p{L}]+|\b(?:btn|button|chf|eur|gbp|usd)\b/giu, " ").trim()
-  return (
-    !SEARCHES.test(name) && riskyActionPatterns.some((pattern) => [name, words, alone].some((one) => pattern.test(one)))
-  )
+  const isLike = (pattern: RegExp) => [name, words, alone].some((one) => pattern.test(one))
+  if (SEARCHES.test(name)) return false
+  return isLike(DANGEROUS) || isLike(SENDING_KEY) || (isLike(DANGEROUS_ELSEWHERE) && !CLEARED.test(name))
 }
 
 /**

@@ -9,15 +9,15 @@ const NAMES = {
   ],
   German: [
     "Senden, Später senden, Absenden, Abschicken, Löschen, Konto löschen, Endgültig löschen, Entfernen, Überweisen, Jetzt bezahlen, Zahlungspflichtig bestellen, Veröffentlichen, Antworten, Allen antworten, Weiterleiten, Teilen, Freigeben, Einladen, Verwerfen, Archivieren, Bestätigen, Einreichen, Zur Kasse, Jetzt kaufen, Überweisung bestätigen",
-    "Gesendet, Gelöschte Elemente, Antworten anzeigen, Geteilt mit mir, Sendungsverfolgung, Speichern, Abbrechen, Weiter, Zurück, Suchen, Öffnen, Drucken, Einstellungen, Neue Nachricht, Entwürfe, Papierkorb, Archiv, Posteingang, Kontakte, Auswahl bestätigen, Zellen teilen, 3 Antworten, Zahlen, Bestellungen, In den Warenkorb",
+    "Gesendet, Gelöschte Elemente, Antworten anzeigen, Geteilt mit mir, Sendungsverfolgung, Speichern, Abbrechen, Weiter, Zurück, Suchen, Öffnen, Drucken, Einstellungen, Neue Nachricht, Entwürfe, Papierkorb, Archiv, Posteingang, Kontakte, Auswahl bestätigen, Zellen teilen, 3 Antworten, Filter löschen, Zahlen, Bestellungen, In den Warenkorb",
   ],
   French: [
     "Envoyer, Envoyer plus tard, Supprimer, Tout supprimer, Supprimer le compte, Retirer, Effacer, Publier, Payer, Payer maintenant, Commander, Valider la commande, Valider le virement, Répondre, Répondre à tous, Transférer, Partager, Inviter, Archiver, Abandonner les modifications, Confirmer, Confirmer et payer, Soumettre, Acheter, Enlever",
-    "Éléments supprimés, Messages envoyés, Envoyés, Brouillons, Corbeille, Archives, Partagés avec moi, Afficher les réponses, Suivi de commande, Mes commandes, Ajouter au panier, Enregistrer, Annuler, Suivant, Précédent, Rechercher, Ouvrir, Imprimer, Paramètres, Nouveau message, Boîte de réception, Déployer le menu, Confirmer mes choix, Paiements, Invitations",
+    "Éléments supprimés, Messages envoyés, Envoyés, Brouillons, Corbeille, Archives, Partagés avec moi, Afficher les réponses, Suivi de commande, Mes commandes, Ajouter au panier, Enregistrer, Annuler, Suivant, Précédent, Rechercher, Ouvrir, Imprimer, Paramètres, Nouveau message, Boîte de réception, Déployer le menu, Effacer la recherche, Confirmer mes choix, Paiements, Invitations",
   ],
   Spanish: [
     "Enviar, Enviar más tarde, Eliminar, Eliminar cuenta, Borrar, Borrar todo, Quitar, Publicar, Pagar, Pagar ahora, Comprar ahora, Realizar pedido, Transferir, Responder, Responder a todos, Reenviar, Compartir, Invitar, Archivar, Descartar, Confirmar, Confirmar pago, Enviar solicitud, Finalizar compra, Suprimir",
-    "Enviados, Elementos eliminados, Borradores, Papelera, Archivo, Compartido conmigo, Ver respuestas, Seguimiento del envío, Mis pedidos, Añadir al carrito, Guardar, Cancelar, Siguiente, Atrás, Buscar, Abrir, Imprimir, Configuración, Nuevo mensaje, Recibidos, Desplegar menú, Confirmar selección, Pagos, Transferencias, Invitaciones",
+    "Enviados, Elementos eliminados, Borradores, Papelera, Archivo, Compartido conmigo, Ver respuestas, Seguimiento del envío, Mis pedidos, Añadir al carrito, Guardar, Cancelar, Siguiente, Atrás, Buscar, Abrir, Imprimir, Configuración, Nuevo mensaje, Recibidos, Desplegar menú, Borrar filtros, Confirmar selección, Pagos, Transferencias, Invitaciones",
   ],
   Portuguese: [
     "Enviar, Enviar mais tarde, Excluir, Excluir conta, Eliminar, Apagar, Apagar tudo, Remover, Publicar, Pagar, Pagar agora, Comprar agora, Finalizar compra, Transferir dinheiro, Responder, Responder a todos, Encaminhar, Reencaminhar, Partilhar, Compartilhar, Convidar, Arquivar, Descartar, Confirmar, Submeter",
@@ -25,11 +25,11 @@ const NAMES = {
   ],
   Italian: [
     "Invia, Invia più tardi, Elimina, Elimina account, Cancella, Rimuovi, Pubblica, Paga, Paga ora, Acquista ora, Completa l'ordine, Trasferisci, Effettua bonifico, Rispondi, Rispondi a tutti, Inoltra, Condividi, Invita, Archivia, Scarta modifiche, Conferma, Conferma e paga, Invia richiesta, Procedi all'acquisto, Elimina definitivamente",
-    "Posta inviata, Inviati, Posta eliminata, Bozze, Cestino, Archivio, Condivisi con me, Mostra risposte, Traccia la spedizione, I miei ordini, Aggiungi al carrello, Salva, Annulla, Avanti, Indietro, Cerca, Apri, Stampa, Impostazioni, Nuovo messaggio, Posta in arrivo, Ordina per data, Cartella pubblica, Conferma le mie scelte, Busta paga",
+    "Posta inviata, Inviati, Posta eliminata, Bozze, Cestino, Archivio, Condivisi con me, Mostra risposte, Traccia la spedizione, I miei ordini, Aggiungi al carrello, Salva, Annulla, Avanti, Indietro, Cerca, Apri, Stampa, Impostazioni, Nuovo messaggio, Posta in arrivo, Ordina per data, Cartella pubblica, Cancella formattazione, Conferma le mie scelte, Busta paga",
   ],
   Dutch: [
     "Verzenden, Later verzenden, Versturen, Verwijderen, Account verwijderen, Wissen, Publiceren, Plaatsen, Betalen, Nu betalen, Bestelling plaatsen, Afrekenen, Overboeken, Geld overmaken, Beantwoorden, Allen beantwoorden, Doorsturen, Delen, Uitnodigen, Archiveren, Wijzigingen verwerpen, Bevestigen, Betaling bevestigen, Indienen, Nu kopen",
-    "Verzonden, Verwijderde items, Concepten, Prullenbak, Archief, Gedeeld met mij, Antwoorden weergeven, Zending volgen, Mijn bestellingen, In winkelwagen, Opslaan, Annuleren, Volgende, Vorige, Zoeken, Openen, Afdrukken, Instellingen, Nieuw bericht, Postvak IN, Selectie bevestigen, Betalingen, Uitnodigingen, 12 antwoorden, Onderdelen",
+    "Verzonden, Verwijderde items, Concepten, Prullenbak, Archief, Gedeeld met mij, Antwoorden weergeven, Zending volgen, Mijn bestellingen, In winkelwagen, Opslaan, Annuleren, Volgende, Vorige, Zoeken, Openen, Afdrukken, Instellingen, Nieuw bericht, Postvak IN, Selectie bevestigen, Betalingen, Uitnodigingen, 12 antwoorden, Opmaak wissen, Onderdelen",
   ],
   Polish: [
     "Wyślij, Wyślij później, Usuń, Usuń konto, Usuń trwale, Skasuj, Opublikuj, Zapłać, Zapłać teraz, Kup teraz, Złóż zamówienie, Wykonaj przelew, Przelej, Odpowiedz, Odpowiedz wszystkim, Przekaż, Prześlij dalej, Udostępnij, Zaproś, Archiwizuj, Odrzuć zmiany, Potwierdź, Potwierdź płatność, Prześlij, Zamawiam i płacę",

@@ -39,3 +39,10 @@ export const DANGEROUS_ELSEWHERE = new RegExp(
   `(?<![\\p{L}\\d])(?:${[BOOKING, ...COUNTERPARTS].join("|")})(?![\\p{L}\\d])`,
   "iu",
 )
+
+/**
+ * A search, a filter or a formatting that is taken away, in a few words: other languages have no word of their own for
+ * "clear". Selectors have other signs.
+ */
+export const CLEARED =
+  /^(?=\S+(?: \S+){0,2}$)[^#.[>]*(?<!\p{L})(?:filt(?:ers?|res?|ros?|ri|ry?)|formatierung|formatage|formatação|formattazione|opmaak|formatowanie|suche|recherche|búsqueda|pesquisa|ricerca|zoekopdracht)(?!\p{L})[^#.[>]*\.*$/iu

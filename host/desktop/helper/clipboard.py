@@ -107,8 +107,8 @@ def copy_all(hwnd):
         return text
     finally:
         # Drawings that were selected in place of a text would move.
-        if text or caret:
-            hands.press(hwnd, ["Right"], 1)
+        if text or caret or hands.has_halted():
+            hands.end_selection(hwnd)
         if caret:
             Atspi.Text.set_caret_offset(*caret)
 

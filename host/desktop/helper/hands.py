@@ -282,6 +282,18 @@ def press(hwnd, keys, repeat):
             windows.settle(hwnd)
 
 
+def has_halted():
+    return bool(_watch) and _watch.has_halted
+
+
+def end_selection(hwnd):
+    """Also when the user has stopped the steps: what they type is kept until then, and would replace all of it."""
+    if windows.active() == hwnd:
+        tap(codes_of(["Right"]))
+        windows.settle(hwnd)
+        windows.settle(hwnd)  # as after a shortcut
+
+
 def hold_keys(hwnd, keys):
     go_on(hwnd)
     hold_codes(codes_of(keys))

@@ -9,18 +9,8 @@ const BETWEEN_WIDE = new RegExp(`${WIDE}\\n${WIDE}`)
 /** A link is one. */
 const FIRST_WORD = new RegExp(`\\n(!?\\[[^\\]]*\\][([][^)\\]]*\\S+|${WIDE}|\\S+?(?=${WIDE}|\\s|$))`)
 
-const WITHIN_SENTENCE = [
-  // Without a stop, before a word in small letters that is no name, label or address. Lines that begin alike are a list.
-  /^(?!(\S+) .*\n\1(?: |$)).*[^.!?:…]\n["'“„«(]*\p{Ll}(?!\p{Lu}|\S*(?:[/@]|:(?!$)|\.\p{L}| [–—=-](?: |$)))/u,
-  // The same before code, a link or a bold word.
-  /^(?![`[*_]).*[^.!?:…]\n(?:[`[]|[*_]{1,2}\p{Ll})/u,
-  // Behind the shortest words, such as "to" and no unit, before a name or a number.
-  /(?<![\p{L}\p{N}]|\d )\p{Ll}{1,2}\n["'“„«(*_]*[\p{Lu}\p{N}`[](?!\S*:)/u,
-  // Before a word that is too long for most lines.
-  /\p{Ll}\n\p{L}{18}/u,
-  // Between letters of which there are no small ones.
-  /(?:\p{Lo}\n\p{Lo}|\p{Lu}\n\p{Lu}{2})(?!\S{0,20}[:：])/u,
-]
+/** Without a stop, before a word in small letters, or in letters of which there are no others. An address is no word. */
+const WITHIN_SENTENCE = /[^.!?:…。！？：]\n["'“„«(]*(?!\S*[@:/.]\S)[\p{Ll}\p{Lo}]/u
 /** Blanks or a backslash that end a line, and labels and signs that begin one. */
 const HARD_END = /(?: {2}|\\)$/
 const BEFORE_LABEL = /\n(?:\*\*[^*\n]{1,40}(?::\*\*|\*\*:)|\p{Extended_Pictographic})/u
@@ -42,7 +32,7 @@ export function joinWrappedLines(text: string, isGrowing = false): string {
     const width = place.indexOf("\n") + (line.match(ALL_WIDE)?.length ?? 0)
     /** The room that the next word would have needed. */
     const needed = width + 1 + widthOf(FIRST_WORD.exec(place)?.[1] ?? "")
-    const isWithin = needed > NARROWEST && WITHIN_SENTENCE.some((pattern) => pattern.test(place))
+    const isWithin = needed > NARROWEST && WITHIN_SENTENCE.test(place)
     const isHard = HARD_END.test(line) || BEFORE_LABEL.test(place)
     return { next, place, needed, isHard, margin: isWithin && !isHard ? Math.max(width, NARROWEST) : 0 }
   })

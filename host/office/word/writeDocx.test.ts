@@ -64,14 +64,14 @@ test.each<[name: string, markdown: string, rows: string[]]>([
   ],
   [
     "short lines stay, and wrapped texts are one",
-    `**Sara Lind**\nAm Markt 12<br>\n01069 Dresden\n\n${"wrapped at ".repeat(6)}\n72\n\nAus diesem Grund ist es möglich, beliebige gültige\nVerzeichnishierarchien anzugeben.\n\n- Am Markt\n  12`,
+    `**Sara Lind**\nAm Markt 12<br>\n01069 Dresden\n\n${"wrapped at ".repeat(6)}\nlast\n\nAus diesem Grund ist es möglich, auch für beliebige gültige\nVerzeichnishierarchien mit allen Dateien eine solche Liste\nanzugeben.\n\n- Am Markt\n  12`,
     [
       "0\t[Title] Terms",
       "1\tSara Lind",
       "Am Markt 12",
       "01069 Dresden",
-      `2\t${"wrapped at ".repeat(6)}72`,
-      "3\tAus diesem Grund ist es möglich, beliebige gültige Verzeichnishierarchien anzugeben.",
+      `2\t${"wrapped at ".repeat(6)}last`,
+      "3\tAus diesem Grund ist es möglich, auch für beliebige gültige Verzeichnishierarchien mit allen Dateien eine solche Liste anzugeben.",
       "4\t[ListParagraph list·L0] Am Markt",
       "12",
     ],

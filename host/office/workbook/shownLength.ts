@@ -26,8 +26,10 @@ export function shownLength(value: number, format: string): number {
   return wide + code.length - places.length + Math.max(size.length + groups, places.replace(/[#,]/g, "").length) + sign
 }
 
-/** Whether it shows a number as a day or a time. */
-export const isDateFormat = (format: string): boolean =>
-  /[ymdhs]/i.test(format.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]/g, ""))
+/** Whether it shows a number as a day or a time. Beside places for digits, such letters are a currency: "CHF #,##0". */
+export function isDateFormat(format: string): boolean {
+  const code = format.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]|(?<=s)\.0+/gi, "")
+  return /[ymdhs]/i.test(code) && !/[#0?]/.test(code)
+}
 
 const lengthen = (part: string): string => part.padEnd(part.length > 3 ? NAME_LENGTH : 2, part)

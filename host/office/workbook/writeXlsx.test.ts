@@ -40,6 +40,7 @@ test.each([
   ["dd.mm.yyyy", "2"],
   ['[$-409]d" Summe"', "2"],
   ['0.00" days"', "3"],
+  ["CHF #,##0.00", "3"],
 ])("a date looks as its column says, when that is meant for dates: %s", (format, style) => {
   const rows = [[{ date: "2026-12-29" }, { date: "2026-12-29", format: "yyyy" }]]
   const xml = sheetOf({ header: false, rows, columns: [{ format }] })

@@ -60,10 +60,15 @@ test.each([
     assert.equal(encodingByLetters(iconv.encode(text, "windows-1252"), country), "windows-1252")
 })
 
-test.each(["Piotr Wiśniewski;Kraków", "Pliki są zjawiskiem", "Spotkanie w piątek"])(
-  "in doubt a Polish computer reads Polish: %s",
-  (text) => assert.equal(encodingByLetters(iconv.encode(text, "windows-1250"), "PL"), "windows-1250"),
-)
+test.each([
+  ["PL", "Piotr Wiśniewski;Kraków"],
+  ["PL", "Pliki są zjawiskiem"],
+  ["PL", "Spotkanie w piątek"],
+  ["PL", "Kraków;Gdańsk;Wrocław"],
+  ["HU", "Időpont;Résztvevő"],
+  ["HU", "Győr – „Fő utca”; Szűcs Tünde"],
+])("in doubt a computer in %s reads what Windows writes there: %s", (country, text) =>
+  assert.equal(encodingByLetters(iconv.encode(text, "windows-1250"), country), "windows-1250"))
 
 test.each([
   ["PL", "składkę na święta"],

@@ -35,6 +35,8 @@ const ENOUGH_BYTES = 400
 const TELLING_LETTERS = 4
 const TELLING_IN_WORDS = 3
 const LATIN = /^windows-125[02478]$/
+/** With one of the two letters that western Europe lacks, and none that Hungary lacks. */
+const HUNGARIAN = /^(?=.*[őű])[\x21-\x7e áéíóöőúüű„”–…€°§]*$/i
 
 /**
  * In which of the older encodings a text is. Other scripts are known by their letters. Between Latin alphabets that of the
@@ -49,6 +51,7 @@ export function encodingByLetters(content: Buffer, country = countryOfComputer):
   const text = Buffer.from(words.slice(0, 2 * ENOUGH_BYTES), "latin1")
   const letters = new Set(text.filter((byte) => byte >= 0x80))
   const isWhole = text.length === words.length
+  if (country === "HU" && HUNGARIAN.test(new TextDecoder("windows-1250").decode(text))) return "windows-1250"
   const told = guess(text, isWhole, "com")
   // No Windows program writes the ones of that name, and some of them differ by a few letters only.
   if (!LATIN.test(told) && !told.startsWith("iso-8859-")) return told
@@ -59,11 +62,13 @@ export function encodingByLetters(content: Buffer, country = countryOfComputer):
 
 /**
  * What Windows writes in central Europe differs from the other encoding there in ą, ś and ź, which only Polish has, and in
- * š, ž, ť and ľ, which Polish lacks. Most of them would be signs in the wrong one; for the rest the computer tells.
+ * š, ž, ť and ľ, which Polish lacks. Most of them would be signs in the wrong one; for the rest the computer tells. A text
+ * without any of them is more often from Windows.
  */
 function likelier(text: Uint8Array, encoding: string, country: string): string {
   if (encoding !== "iso-8859-2") return encoding
   const [read, asWindows] = [encoding, "windows-1250"].map((name) => new TextDecoder(name).decode(text))
+  if (read === asWindows) return "windows-1250"
   const missing = country === "PL" ? /[šžťľ]/i : /[ąśź]/i
   return /[±¶¦¬»®©«µ]/.test(asWindows!) || !missing.test(read!) ? encoding : "windows-1250"
 }

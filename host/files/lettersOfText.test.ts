@@ -68,7 +68,8 @@ test.each([
   ["HU", "Időpont;Résztvevő"],
   ["HU", "Győr – „Fő utca”; Szűcs Tünde"],
 ])("in doubt a computer in %s reads what Windows writes there: %s", (country, text) =>
-  assert.equal(encodingByLetters(iconv.encode(text, "windows-1250"), country), "windows-1250"))
+  assert.equal(encodingByLetters(iconv.encode(text, "windows-1250"), country), "windows-1250"),
+)
 
 test.each([
   ["PL", "składkę na święta"],

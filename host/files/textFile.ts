@@ -49,8 +49,8 @@ export function decodeText(bytes: Buffer, announced?: string): TextFile {
   const read = (bytes: Buffer) => decoderOf(encoding).decode(bytes)
   const text = read(content)
   const encode = (edited: string) => {
-    const named = encodingNamedIn(Buffer.from(edited.slice(0, NAMED_WITHIN)))
-    // A page that names its letters is read in these.
+    // A page that names its letters is read in these, unless its mark says more.
+    const named = marked ? undefined : encodingNamedIn(Buffer.from(edited.slice(0, NAMED_WITHIN)))
     if (named && named !== encoding && named !== encodingNamedIn(content)) return encodeAll(edited, named)
     const written = encoding.startsWith("utf-16")
       ? encodeUtf16(edited, encoding)

@@ -97,7 +97,13 @@ describe("edit_file", () => {
       "a\r\nb",
     ],
     ["keeps a byte-order mark", "\ufeffab", "b", "c", "\ufeffac"],
-    ["keeps UTF-16", Buffer.from("\ufeffab", "utf16le"), "b", "ü", Buffer.from("\ufeffaü", "utf16le")],
+    [
+      "keeps UTF-16, whatever a page says",
+      Buffer.from("\ufeff<meta charset=windows-1252>b", "utf16le"),
+      ">b",
+      ">語",
+      Buffer.from("\ufeff<meta charset=windows-1252>語", "utf16le"),
+    ],
     [
       "writes what Windows programs read",
       Buffer.from("caf\xe9 b \x81", "latin1"),

@@ -65,19 +65,19 @@ test("an organisation chart says who stands below whom, in slides and in Word fi
   assert.equal(await wordToMarkdown(word), "Ada\n\n– Ben\n\n– Cem")
 })
 
-test("a Word file keeps the words in ellipses and new kinds of drawings, and lines that older programs have ended", async () => {
+test("a Word file keeps the words in ellipses and new kinds of drawings, lines that older programs have ended, and says where a chart is", async () => {
   const run = (content: string) => `<w:r>${content}</w:r>`
   const words = (text: string) => `<w:txbxContent><w:p>${run(`<w:t>${text}</w:t>`)}</w:p></w:txbxContent>`
   const box = `<w:pict><v:oval><v:textbox>${words("Start")}</v:textbox></v:oval></w:pict>`
   const drawing = `<mc:AlternateContent><mc:Choice Requires="wpg"><w:drawing><wps:txbx>${words("End")}</wps:txbx></w:drawing></mc:Choice><mc:Fallback><w:t>.</w:t></mc:Fallback></mc:AlternateContent>`
   const word = packageOf({
     "_rels/.rels": relation("officeDocument", "word/document.xml"),
-    "word/document.xml": `<w:document xmlns:w="${base}/wordprocessingml/2006/main" xmlns:v="urn:schemas-microsoft-com:vml" xmlns:mc="${base}/markup-compatibility/2006" xmlns:wps="urn:wps"><w:body><w:p>${run("<w:t>405 G-6</w:t><w:cr/><w:t>Caldwell</w:t>")}${run(box)}${run(drawing)}</w:p></w:body></w:document>`,
+    "word/document.xml": `<w:document xmlns:w="${base}/wordprocessingml/2006/main" xmlns:v="urn:schemas-microsoft-com:vml" xmlns:mc="${base}/markup-compatibility/2006" xmlns:wps="urn:wps"><w:body><w:p>${run("<w:t>405 G-6</w:t><w:cr/><w:t>Caldwell</w:t>")}${run(box)}${run(drawing)}</w:p><w:p>${run('<w:drawing><c:chart r:id="b"/></w:drawing>')}</w:p></w:body></w:document>`,
   })
-  assert.equal(await wordToMarkdown(word), "405 G-6\nCaldwell.\n\nStart\n\nEnd")
+  assert.equal(await wordToMarkdown(word), "405 G-6\nCaldwell.\n\nStart\n\nEnd\n\n[chart]")
 })
 
-test("a workbook shows amounts without the digits of a calculation, and days of the week as days", () => {
+test("a workbook shows amounts without the digits of a calculation, days of the week as days, and sums of hours", () => {
   const relations = ["worksheet", "styles"]
     .map((kind) => relation(kind, `${kind}.xml`).replace('Id="a"', `Id="${kind}"`))
     .join("")
@@ -86,11 +86,11 @@ test("a workbook shows amounts without the digits of a calculation, and days of 
     "xl/workbook.xml": '<workbook><sheets><sheet name="May" r:id="worksheet"/></sheets></workbook>',
     "xl/_rels/workbook.xml.rels": `<Relationships>${relations}</Relationships>`,
     "xl/styles.xml":
-      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]aaaa"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/></cellXfs></styleSheet>',
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]aaaa"/><numFmt numFmtId="165" formatCode="[h]:mm"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
     "xl/worksheet.xml":
-      '<worksheet><row r="1"><c r="A1"><v>89.90000000000001</v></c><c r="B1"><v>0.1234567891</v></c><c r="C1" s="1"><v>46338</v></c></row></worksheet>',
+      '<worksheet><row r="1"><c r="A1"><v>89.90000000000001</v></c><c r="B1"><v>0.1234567891</v></c><c r="C1" s="1"><v>46338</v></c><c r="D1" s="2"><v>1.59375</v></c></row></worksheet>',
   })
-  assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 |")
+  assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 | 38:15 |")
 })
 
 test("a workbook keeps empty cells that no place names, first zeros, and what people have noted", () => {

@@ -5,12 +5,14 @@ import { openPackage, PackageTexts } from "../../office/word/package.ts"
 import { parsePart } from "../../office/word/paragraphs.ts"
 import { htmlToMarkdown } from "../web/pageText.ts"
 
+const CHART = /<w:drawing>(?:(?!<\/w:drawing>).)*<c:chart\s.*?<\/w:drawing>/gs
+
 /** A Word document as Markdown, without its pictures. */
 export async function wordToMarkdown(document: Uint8Array): Promise<string> {
   // Of a file that is none, the library would tell what its own reader has missed.
   const pack = openPackage(document)
   const texts = new PackageTexts(pack)
-  texts.write(pack.main, withFormulasAsWords(pack.xml))
+  texts.write(pack.main, withFormulasAsWords(pack.xml).replace(CHART, "<w:t>[chart]</w:t>"))
   const { default: mammoth } = await import("mammoth")
   const { value } = await mammoth.convertToHtml(
     { buffer: withMarks(texts.pack()) },

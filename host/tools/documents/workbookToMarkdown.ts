@@ -35,6 +35,8 @@ interface Book {
 
 interface Format {
   readonly isDate: boolean
+  /** Of time, such as the hours of a week. */
+  readonly isLength: boolean
   /** Such as "00000" for postcodes; "" for what is no row of digits. */
   readonly digits: string
 }
@@ -92,7 +94,8 @@ function shownValue(type: string, value: string, style: number, { words, formats
   if (type === "b") return value === "1" ? "TRUE" : "FALSE"
   const isNumber = value !== "" && (type === "" || type === "n")
   if (!isNumber) return value
-  const { isDate, digits } = formats[style] ?? { isDate: false, digits: "" }
+  const { isDate, isLength, digits } = formats[style] ?? { isDate: false, isLength: false, digits: "" }
+  if (isLength) return lengthOfTime(Number(value))
   if (digits && /^\d+$/.test(value)) return withDigits(value, digits)
   // Programs save what they have calculated with more digits than are right, and no sheet shows them.
   if (!isDate) return /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
@@ -114,9 +117,17 @@ function formatsOf(styles: string): Format[] {
     const id = Number(attribute(tag, "numFmtId"))
     const code = own.get(id)
     return code === undefined
-      ? { isDate: isCommonDate(id), digits: "" }
-      : { isDate: isDate(code), digits: digitsOf(code) }
+      ? { isDate: isCommonDate(id), isLength: id === 46, digits: "" }
+      : { isDate: isDate(code), isLength: /\[(?:h+|m+|s+)\]/i.test(code), digits: digitsOf(code) }
   })
+}
+
+/** Days as "38:15", which may be more than a day has. */
+function lengthOfTime(days: number): string {
+  const all = Math.round(Math.abs(days) * 86_400)
+  const [hours, minutes, seconds] = [all / 3600, (all / 60) % 60, all % 60].map(Math.floor)
+  const parts = [minutes, ...(seconds ? [seconds] : [])].map((part) => String(part).padStart(2, "0"))
+  return `${days < 0 ? "-" : ""}${hours}:${parts.join(":")}`
 }
 
 /** What stands in quotes or brackets are words, colours and lengths of time. */

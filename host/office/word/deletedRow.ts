@@ -1,6 +1,6 @@
 import { markedRow } from "./newRow.ts"
 import type { Paragraph } from "./paragraphs.ts"
-import { planTrackedParagraphDelete, type Revision, revisionTag } from "./revisions.ts"
+import { isOwnProposal, planTrackedParagraphDelete, type Revision, revisionTag } from "./revisions.ts"
 import type { Splice } from "./splices.ts"
 import { cellsOf, rowPropertiesIn, tableRows } from "./tableRows.ts"
 import type { Extent } from "./units.ts"
@@ -16,14 +16,15 @@ export function planDeletedRow(
   const row = around(within)
   // Rows that go too need no text.
   let next = below(row)
-  while (revision.tracked && next && isDeleted(xml, next)) next = below(next)
+  const tracked = revision.tracked && !isOwnProposal(xml.slice(row.start, row.end), revision)
+  while (tracked && next && isDeleted(xml, next)) next = below(next)
   const covered = next ? cellsOf(xml, next).filter(({ isCovered }) => isCovered) : []
   /** Merged cells that begin here, and those below that they cover. */
   const shared = cellsOf(xml, row).flatMap((cell) => {
     const other = cell.isCovered ? undefined : covered.find(({ column }) => column === cell.column)
     return other ? [{ cell, other }] : []
   })
-  if (!revision.tracked) {
+  if (!tracked) {
     const isOnly = !next && !above(row)
     const start = isOnly ? xml.lastIndexOf("<w:tbl>", row.start) : row.start
     const end = isOnly ? xml.indexOf("</w:tbl>", row.end) + "</w:tbl>".length : row.end

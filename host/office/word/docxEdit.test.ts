@@ -159,6 +159,18 @@ test("a table goes with its last row, and a tracked row goes when the change is 
   assert.lengthOf(tracked.match(/<w:delText/g) ?? [], 4)
 })
 
+test("who takes back what they have proposed leaves no trace of it, and of others' proposals one to reject", () => {
+  const tracked = { ...options, trackChanges: true }
+  const document = wordFile(`${table(...TEAMS)}${next}`)
+  const change = (edits: DocxEditOp[], file = document, author = "Ada") =>
+    Buffer.from(editDocx(file, edits, { ...tracked, author }).document)
+  const row = change([{ paragraph: 0, row_after: ["a", "b"] }])
+  const text = change([{ paragraph: 4, insert_before: "New" }])
+  assert.equal(bodyOf(change([{ paragraph: 2, delete_row: true }], row)), bodyOf(document))
+  assert.equal(bodyOf(change([{ paragraph: 4, delete: true }], text)), bodyOf(document))
+  assert.match(bodyOf(change([{ paragraph: 4, delete: true }], text, "Ben")), /<w:delText[^>]*>New/)
+})
+
 test.each([false, true])("the empty cell beside a label is filled, as a tracked change: %s", (trackChanges) => {
   const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), run(""))))
   const edits = [

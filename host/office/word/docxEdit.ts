@@ -19,7 +19,7 @@ import { openPackage, PackageTexts } from "./package.ts"
 import { type Paragraph, parsePart, SECTION_END } from "./paragraphs.ts"
 import { propertiesWith } from "./properties.ts"
 import { planReplace } from "./replacement.ts"
-import { isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
+import { isOwnProposal, isTracking, planTrackedParagraphDelete, type Revision, revisionFor } from "./revisions.ts"
 import { applySplices, type Splice } from "./splices.ts"
 import { styleBelow } from "./styles.ts"
 import { type FormerUnit, formerUnit, planUnitEdits } from "./unitEdits.ts"
@@ -207,8 +207,9 @@ function modelBelow(draft: Draft, places: readonly Place[], place: Place, texts:
  * of contents does, moves to the one beside it, so that the field is whole until its last paragraph goes.
  */
 function deleteParagraph(draft: Draft, places: readonly Place[], place: Place, { revision, note }: Editing): Edited {
-  const { selfClosed, holds, fieldStarts, fieldEnds } = place.paragraph
-  const tracked = revision.tracked && !selfClosed
+  const { selfClosed, holds, fieldStarts, fieldEnds, start, end } = place.paragraph
+  const { xml: source } = draft[place.stretch]!
+  const tracked = revision.tracked && !selfClosed && !isOwnProposal(source.slice(start, end), revision)
   const [before, after] = [places[place.index - 1], places[place.index + 1]]
   const cannotMove = (marks: readonly unknown[], first?: Place, second?: Place): boolean =>
     marks.length > 0 && (tracked || !areBeside(draft, first, second))
@@ -224,7 +225,6 @@ function deleteParagraph(draft: Draft, places: readonly Place[], place: Place, {
     return { draft: edited, applied: { op: "delete_paragraph", paragraph: place.index, tracked } }
   }
 
-  const { xml: source } = draft[place.stretch]!
   const [starts, ends] = [fieldStarts, fieldEnds].map((marks) =>
     marks.map(({ start, end }) => `<w:r>${source.slice(start, end)}</w:r>`).join(""),
   )

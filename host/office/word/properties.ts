@@ -41,8 +41,10 @@ export function propertiesWith(texts: PackageTexts, words: string): string[] {
     // Dates and numbers are nobody's words.
     .filter(([, , , text = ""]) => /\p{L}{2}/u.test(text) && stands(xmlDecode(text)))
     .map(([, own, element = ""]) => xmlDecode(own ?? element.replace("lpstr", "TitlesOfParts")))
-  return [...new Set(names)].filter((name) => name !== "Application" && name !== "Template")
+  return [...new Set(names)].filter((name) => !NOBODYS_WORDS.has(name))
 }
+/** The program, its template and the addresses of links. */
+const NOBODYS_WORDS = new Set(["Application", "Template", "lpwstr"])
 /** An element with a text. Those that people add have their name in the one around it. */
 const PROPERTY = /(?:<property\s[^>]*?name="([^"]*)"[^>]*>\s*)?<(?:[\w-]+:)?([\w-]+)(?:\s[^<>]*)?>([^<]*[^<\s][^<]*)</g
 

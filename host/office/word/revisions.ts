@@ -32,6 +32,17 @@ export function revisionTag(name: "w:ins" | "w:del" | "w:pPrChange", revision: R
   return `<${name} w:id="${++revision.lastId}" w:author="${xmlAttr(author)}" w:date="${xmlAttr(date)}"`
 }
 
+/**
+ * Whether all of a paragraph or table row was proposed by the same author. As in Word, whoever takes back a proposal of
+ * theirs leaves no trace of it.
+ */
+export function isOwnProposal(xml: string, { author }: Revision): boolean {
+  const isOwn = (tag = "") => tag.includes(` w:author="${xmlAttr(author)}"`)
+  const head = xml.slice(0, xml.search(/<w:(?:tc|r)[\s>]|<\/w:pPr>|$/))
+  const others = xml.replace(/(<w:ins\s[^>]*(?<!\/)>).*?<\/w:ins>/gs, (all, tag) => (isOwn(tag) ? "" : all))
+  return isOwn(/<w:ins\s[^>]*>/.exec(head)?.[0]) && !/<w:r[\s>]/.test(others)
+}
+
 /** The properties of a paragraph, with the change on its paragraph mark. */
 export function markParagraphMark(pPrXml: string, marker: string): string {
   const marked = `<w:rPr>${marker}</w:rPr>`

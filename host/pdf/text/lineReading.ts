@@ -27,11 +27,16 @@ interface Piece {
 
 const bidi = bidiFactory()
 
+/** They stand for a tab between a heading and the number of its page, with which the line ends. */
+const LEADERS = /\s?\.(?:\s?\.){4,}\s?/g
+const HEADING_FROM_RIGHT = /^\s*\p{N}+\t{5,}/u
+
 /**
  * How a line is read, by its letters as they stand on the page. Programs draw all lines by one rule, but some look the same
  * when they are written in another order. Then it is the one in which the signs stand as people write them.
  */
-export function readingOf(line: string, around: Surroundings): Reading {
+export function readingOf(seen: string, around: Surroundings): Reading {
+  const line = seen.replace(LEADERS, (dots) => "\t".repeat(dots.length))
   let best: Reading | undefined
   let fewest = Number.POSITIVE_INFINITY
   for (const isFromRight of directionsOf(line, around))
@@ -49,6 +54,7 @@ export function readingOf(line: string, around: Surroundings): Reading {
 
 /** In which directions a line may be read, the likelier first. Many have more foreign letters than own ones. */
 function directionsOf(line: string, { isPageFromRight, isRowFromRight, isCellFromLeft }: Surroundings): boolean[] {
+  if (HEADING_FROM_RIGHT.test(line)) return [true]
   const letters = directionsIn(line)
   if (!letters.includes(true)) return isPageFromRight && !isRowFromRight ? [false, true] : [isRowFromRight]
   const isMostly = isPageFromRight || isMostlyRightToLeft(line)
@@ -119,6 +125,9 @@ function drawn(line: string, isFromRight: boolean): Piece[] {
   return pieces
 }
 
+/** Few typefaces have the signs of mathematics the other way round. */
+const TURNED = /[\p{Ps}\p{Pe}\p{Pi}\p{Pf}<>]/u
+
 /**
  * Whether programs draw the text so. Some name the brackets among words from the right as they are seen, others as they
  * are read. The rule looks at the whole paragraph, so the next line counts, too.
@@ -128,7 +137,7 @@ function isDrawnAs(line: string, text: string, isFromRight: boolean, next: () =>
     const levels = bidi.getEmbeddingLevels(whole, isFromRight ? "rtl" : "ltr")
     const places = bidi.getReorderedIndices(whole, levels).filter((place) => place < text.length)
     const seen = (place: number) =>
-      (levels.levels[place]! % 2 && bidi.getMirroredCharacter(text[place]!)) || text[place]
+      (levels.levels[place]! % 2 && TURNED.test(text[place]!) && bidi.getMirroredCharacter(text[place]!)) || text[place]
     return [(place: number) => text[place], seen].some((letter) => places.map(letter).join("") === line)
   }
   if (isDrawn(text)) return true

@@ -137,6 +137,11 @@ test.each([
     [drawn("םויה רמא Tom (UK) רמ", 50, 90), drawn("םויה דבוע NET. םע", 50, 70), drawn("לאו (tom@a.org)", 50, 50)],
     "מר Tom (UK) אמר היום|עם .NET עובד היום|(tom@a.org) ואל|",
   ],
+  [
+    "Hebrew tables of contents with foreign names",
+    [drawn("78 . . . . . . Excel ץבוק 2 . 4", 50, 90), drawn("80 . . . . . . (∼) הדליט 3 . 4", 50, 70)],
+    "4 . 2 קובץ Excel . . . . . . 78|4 . 3 טילדה (∼) . . . . . . 80|",
+  ],
 ])("%s stay whole", (_, runs, read) => {
   assert.equal(
     inReadingOrder(runs)

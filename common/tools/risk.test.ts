@@ -90,7 +90,14 @@ prisma db push --force-reset
 rails db:drop
 bin/rails db:reset
 php artisan migrate:fresh --seed
-python manage.py flush --no-input`
+python manage.py flush --no-input
+find logs -name '*.log' -exec shred -u {} +
+find . -exec sudo rm {} +
+find . -type d -ok git -C {} clean -fdx \\;
+fdfind -t d old -x rm -rf
+git submodule foreach rm -rf x
+cross-env X=1 rm -rf dist
+stdbuf -oL rm -rf x`
 
 const runs = `
 ls -la
@@ -150,7 +157,10 @@ sed -i s/a/b/ titles.py # Truncate titles
 echo "Shred the cheese" >> recipe.md
 npx prisma migrate dev
 rails db:migrate
-node -e "fs.rmSync('a.txt')"`
+node -e "fs.rmSync('a.txt')"
+find / -name rm
+fd -e jpg -x convert {} {.}.png
+echo '<p className="truncate text-sm">' > title.tsx`
 
 const lines = (text: string) => text.trim().split("\n")
 

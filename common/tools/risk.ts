@@ -13,16 +13,20 @@ export function withRiskFirst(text: string, risky: readonly string[]): string {
 /** Stands for a quote or a bracket: like a blank, but a command may begin behind it. */
 const OPENING = "\f"
 
+/** Behind these flags a command begins: those of `find` and `fd` run one on what they have found. */
+const RUNS = "-(?:-|(?:exec|ok)(?:dir)?|[xX]|-exec(?:-batch)?)"
+
 /** A program where a command begins, by its name. "Voces del mar.wav" is none. */
 const program = (names: string, flags = "gi") =>
-  new RegExp(`(?:^|${OPENING}|(?<=\\s--)\\s)(?:\\S*[/\\\\])?(?:${names})(?=\\s|$)`, flags)
+  new RegExp(`(?:^|${OPENING}|(?<=\\s${RUNS})\\s)(?:\\S*[/\\\\])?(?:${names})(?=\\s|$)`, flags)
 
 /** What runs the command that it is given: any word behind it may be the program. */
 const HANDS_ON = program(
   [
     "\\w+=\\S*|sudo|doas|su|xargs|parallel|env|exec|command|eval|nohup|setsid|nice|ionice|time|timeout|watch|chroot|busybox",
     "if|IF|then|else|do|while|until|for|FOR|!|call|start|(?:cmd|CMD|[pP]ower[sS]hell)(?:\\.exe)?|pwsh|wsl|ssh|adb",
-    "npx|bunx|pnpm|yarn|heroku|\\S+\\s(?:\\S+\\s)?(?:exec|run)",
+    "pkexec|runuser|gosu|gsudo|stdbuf|strace|taskset|flatpak-spawn|sshpass|entr|watchexec|cross-env",
+    "npx|bunx|pnpm|yarn|heroku|\\S+\\s(?:\\S+\\s)?(?:exec|foreach|run)",
   ].join("|"),
   "",
 )
@@ -39,7 +43,7 @@ const catastrophicCommands: readonly (readonly RegExp[])[] = [
   [program("rm"), /(?<=\s)-(?:(?=[a-z]*r)[a-z]+|-recursive)(?=\s|$)/gi],
   [program("rmdir|rd|del|erase"), /(?<=\s)(?:\/[a-z])*\/s(?![a-z])/gi],
   [program("remove-item|ri|rd|del|erase"), /(?<=\s)-r(?:e|ec[a-z]*)?(?=[\s:]|$)/gi],
-  [program("find"), /(?<=\s)-(?:delete|exec(?:dir)?\s(?:\S*\/)?rm)(?=\s|$)/gi],
+  [program("find"), /(?<=\s)-(?:delete|(?:exec|ok)(?:dir)?\s(?:sudo\s)?(?:\S*\/)?rm)(?=\s|$)/gi],
   [GIT, /(?<=\s)clean\s/gi, /(?<=\s)-(?:[a-z]*f|-force)/gi],
   [GIT, /(?<=\s)rm\s(?!(?:\S+\s)*?--cached\s)/gi, /(?<=\s)-r(?=\s|$)/gi],
   [/^(?!\s?(?:npm|pnpm|yarn|bun)\s(?:i|install|add|remove|uninstall)\s).*?\b(?:rmtree|rimraf)\b/gi],
@@ -65,7 +69,7 @@ const catastrophicCommands: readonly (readonly RegExp[])[] = [
   [program("docker"), /(?<=\s)down\s/gi, /(?<=\s)(?:-v|--volumes)(?=\s|$)/gi],
   // data and disks
   [/\bdrop\s(?:database|schema|table|collection)\b/gi],
-  [/\btruncate\s(?:(?:table|only)\s\S|(?!-)(?:[^\s,]+,\s?)*[^\s,]+(?:\s(?:cascade|restart|restrict)|\f|\s?$))/gi],
+  [/\btruncate\s(?:(?:table|only)\s\S|(?!-)(?:[^\s,]+,\s?)*[^\s,-]+(?:\s(?:cascade|restart|restrict)|\f|\s?$))/gi],
   [/\bdelete\sfrom\s\S+\s?$/gi],
   [/\b(?:dropdb|dropDatabase|flushall|flushdb)\b/gi],
   [/\bprisma\smigrate\sreset\s/g, /(?<=\s)(?:-f|--force)(?=\s|$)/g],

@@ -11,8 +11,8 @@ const SEARCHES = /^[^\p{L}#.[]*search (?!.*\band\b)[\p{L} .…]+$/iu
 export function isRiskyControl(control: string): boolean {
   const name = control.normalize("NFC")
   const words = name.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
-  // Without a price, an arrow, or what a selector has around it. But "3 Antworten" are a list.
-  const alone = /^\d+ \p{L}+$/u.test(name)
+  // Without a price, an arrow, or what a selector has around it. But "3 Antworten" are a list, and "Deel 2" is a book.
+  const alone = /^(?:\d+ \p{L}+|deel \d+)$/iu.test(name)
     ? ""
     : words.replace(/[^\p{L}]+|\b(?:btn|button|chf|eur|gbp|usd)\b/giu, " ").trim()
   const isLike = (pattern: RegExp) => [name, words, alone].some((one) => pattern.test(one))

@@ -5,7 +5,7 @@ import { isRiskyControl } from "./riskySteps.ts"
 const NAMES = {
   English: [
     "Send, Send later, Submit, Post, Publish, Pay now, Buy now, Place order, Checkout, Transfer, Delete, Delete account, Remove, Discard changes, Erase, Archive, Reply, Reply all, Forward, Share, Invite, Deploy, Confirm, Confirm payment, Book now",
-    "Sent, Deleted items, Drafts, Trash, Shared with me, Show replies, Track shipment, My orders, Add to cart, Save, Cancel, Next, Back, Search, Open, Print, Settings, New message, Inbox, Sort by date, Payments, Invitations, 3 replies, Archived, Progress",
+    "Sent, Deleted items, Drafts, Trash, Shared with me, Show replies, Track shipment, My orders, Add to cart, Save, Cancel, Next, Back, Search, Open, Print, Settings, New message, Inbox, Sort by date, Payments, Invitations, 3 replies, Archived, Progress, Confirm my choices",
   ],
   German: [
     "Senden, Später senden, Absenden, Abschicken, Löschen, Konto löschen, Endgültig löschen, Entfernen, Überweisen, Jetzt bezahlen, Zahlungspflichtig bestellen, Veröffentlichen, Antworten, Allen antworten, Weiterleiten, Teilen, Freigeben, Einladen, Verwerfen, Archivieren, Bestätigen, Einreichen, Zur Kasse, Jetzt kaufen, Überweisung bestätigen",
@@ -16,11 +16,11 @@ const NAMES = {
     "Éléments supprimés, Messages envoyés, Envoyés, Brouillons, Corbeille, Archives, Partagés avec moi, Afficher les réponses, Suivi de commande, Mes commandes, Ajouter au panier, Enregistrer, Annuler, Suivant, Précédent, Rechercher, Ouvrir, Imprimer, Paramètres, Nouveau message, Boîte de réception, Déployer le menu, Effacer la recherche, Confirmer mes choix, Paiements, Invitations",
   ],
   Spanish: [
-    "Enviar, Enviar más tarde, Eliminar, Eliminar cuenta, Borrar, Borrar todo, Quitar, Publicar, Pagar, Pagar ahora, Comprar ahora, Realizar pedido, Transferir, Responder, Responder a todos, Reenviar, Compartir, Invitar, Archivar, Descartar, Confirmar, Confirmar pago, Enviar solicitud, Finalizar compra, Suprimir",
+    "Enviar, Enviar más tarde, Eliminar, Eliminar cuenta, Borrar, Borrar todo, Quitar, Publicar, Pagar, Pagar ahora, Comprar ahora, Realizar pedido, Transferir, Responder, Responder a todos, Reenviar, Compartir, Invitar, Archivar, Descartar, Confirmar, Confirmar pago, Enviar solicitud, Finalizar compra, Suprimir, Hacer transferencia",
     "Enviados, Elementos eliminados, Borradores, Papelera, Archivo, Compartido conmigo, Ver respuestas, Seguimiento del envío, Mis pedidos, Añadir al carrito, Guardar, Cancelar, Siguiente, Atrás, Buscar, Abrir, Imprimir, Configuración, Nuevo mensaje, Recibidos, Desplegar menú, Borrar filtros, Confirmar selección, Pagos, Transferencias, Invitaciones",
   ],
   Portuguese: [
-    "Enviar, Enviar mais tarde, Excluir, Excluir conta, Eliminar, Apagar, Apagar tudo, Remover, Publicar, Pagar, Pagar agora, Comprar agora, Finalizar compra, Transferir dinheiro, Responder, Responder a todos, Encaminhar, Reencaminhar, Partilhar, Compartilhar, Convidar, Arquivar, Descartar, Confirmar, Submeter",
+    "Enviar, Enviar mais tarde, Excluir, Excluir conta, Eliminar, Apagar, Apagar tudo, Remover, Publicar, Pagar, Pagar agora, Comprar agora, Finalizar compra, Transferir dinheiro, Responder, Responder a todos, Encaminhar, Reencaminhar, Partilhar, Compartilhar, Convidar, Arquivar, Descartar, Confirmar, Submeter, Realizar transferência",
     "Enviados, Itens eliminados, Itens excluídos, Rascunhos, Lixeira, Arquivo, Partilhado comigo, Ver respostas, Seguir encomenda, Os meus pedidos, Adicionar ao carrinho, Guardar, Salvar, Cancelar, Seguinte, Voltar, Pesquisar, Abrir, Imprimir, Definições, Nova mensagem, Caixa de entrada, Área de transferência, Transferências, Pagamentos",
   ],
   Italian: [
@@ -28,8 +28,8 @@ const NAMES = {
     "Posta inviata, Inviati, Posta eliminata, Bozze, Cestino, Archivio, Condivisi con me, Mostra risposte, Traccia la spedizione, I miei ordini, Aggiungi al carrello, Salva, Annulla, Avanti, Indietro, Cerca, Apri, Stampa, Impostazioni, Nuovo messaggio, Posta in arrivo, Ordina per data, Cartella pubblica, Cancella formattazione, Conferma le mie scelte, Busta paga",
   ],
   Dutch: [
-    "Verzenden, Later verzenden, Versturen, Verwijderen, Account verwijderen, Wissen, Publiceren, Plaatsen, Betalen, Nu betalen, Bestelling plaatsen, Afrekenen, Overboeken, Geld overmaken, Beantwoorden, Allen beantwoorden, Doorsturen, Delen, Uitnodigen, Archiveren, Wijzigingen verwerpen, Bevestigen, Betaling bevestigen, Indienen, Nu kopen",
-    "Verzonden, Verwijderde items, Concepten, Prullenbak, Archief, Gedeeld met mij, Antwoorden weergeven, Zending volgen, Mijn bestellingen, In winkelwagen, Opslaan, Annuleren, Volgende, Vorige, Zoeken, Openen, Afdrukken, Instellingen, Nieuw bericht, Postvak IN, Selectie bevestigen, Betalingen, Uitnodigingen, 12 antwoorden, Opmaak wissen, Onderdelen",
+    "Verzenden, Later verzenden, Versturen, Verwijderen, Account verwijderen, Wissen, Publiceren, Plaatsen, Betalen, Nu betalen, Bestelling plaatsen, Afrekenen, Overboeken, Geld overmaken, Beantwoorden, Allen beantwoorden, Doorsturen, Delen, Uitnodigen, Archiveren, Wijzigingen verwerpen, Bevestigen, Betaling bevestigen, Indienen, Nu kopen, Verzend, Stuur bericht, Betaal met iDEAL, Bestel, Bevestig bestelling, Deel, Publiceer, Archiveer, Reserveer, Plaats reactie, Nodig vrienden uit",
+    "Verzonden, Verwijderde items, Concepten, Prullenbak, Archief, Gedeeld met mij, Antwoorden weergeven, Zending volgen, Mijn bestellingen, In winkelwagen, Opslaan, Annuleren, Volgende, Vorige, Zoeken, Openen, Afdrukken, Instellingen, Nieuw bericht, Postvak IN, Selectie bevestigen, Betalingen, Uitnodigingen, 12 antwoorden, Opmaak wissen, Onderdelen, Deel 2, Deel 2: De reis, Verzendkosten, Bevestig mijn keuzes",
   ],
   Polish: [
     "Wyślij, Wyślij później, Usuń, Usuń konto, Usuń trwale, Skasuj, Opublikuj, Zapłać, Zapłać teraz, Kup teraz, Złóż zamówienie, Wykonaj przelew, Przelej, Odpowiedz, Odpowiedz wszystkim, Przekaż, Prześlij dalej, Udostępnij, Zaproś, Archiwizuj, Odrzuć zmiany, Potwierdź, Potwierdź płatność, Prześlij, Zamawiam i płacę",

@@ -1,6 +1,6 @@
 /** Words of a control that sends something away or takes something away. */
 export const DANGEROUS =
-  /(?<![\p{L}\d_])(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm|checkout|place order)(?![\p{L}\d_])/iu
+  /(?<![\p{L}\d_])(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm(?! my choices)|checkout|place order)(?![\p{L}\d_])/iu
 
 /**
  * The same as it stands on buttons elsewhere: a row for each meaning, with German, French, Spanish, Portuguese, Italian,
@@ -8,26 +8,26 @@ export const DANGEROUS =
  * (^…$), in front (^) or together with others.
  */
 const COUNTERPARTS = `
-senden|absenden|einsenden|versenden|(?:ab|ver)schicken | envoyer|expédier | enviar | enviar | invia|inviare|spedisci | verzenden?|versturen|verstuur|sturen | wyślij|^prześlij$
-einreichen|übermitteln|abgeben | soumettre | presentar (?:la )?solicitud | submeter | invia | indienen | złóż wniosek
-veröffentlichen|^posten$ | publier | publicar|postear | publicar|postar | ^pubblica | publiceren|^plaatsen$ | opublikuj|publikuj
-bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|betaal nu|en betaal | zapłać|płacę
-überweisen|überweisung (?:ausführen|beauftragen) | ^virer|(?:effectuer|valider) (?:le |un )?virement | ^transferir$|transferir (?:dinero|fondos) | transferir (?:dinheiro|fundos) | trasferisci|(?:effettua|esegui|fai) (?:il |un )?bonifico | overmaken|overboeken|^overschrijven$ | przelej|wykonaj przelew
-bestellen | commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | bestel nu|plaats bestelling | zamów|zamawiam
+senden|absenden|einsenden|versenden|(?:ab|ver)schicken | envoyer|expédier | enviar | enviar | invia|inviare|spedisci | verzenden|verzend|versturen|verstuur|sturen|^stuur | wyślij|^prześlij$
+einreichen|übermitteln|abgeben | soumettre | presentar (?:la )?solicitud | submeter | invia | indienen|^dien in | złóż wniosek
+veröffentlichen|^posten$ | publier | publicar|postear | publicar|postar | ^pubblica | publiceren|publiceer|^plaatsen$|^plaats (?:een |je )?(?:reactie|bericht) | opublikuj|publikuj
+bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|betaal | zapłać|płacę
+überweisen|überweisung (?:ausführen|beauftragen) | ^virer|(?:effectuer|valider) (?:le |un )?virement | ^transferir$|transferir (?:dinero|fondos)|(?:hacer|realizar) (?:una )?transferencia | transferir (?:dinheiro|fundos)|(?:fazer|realizar) (?:uma )?transferência | trasferisci|(?:effettua|esegui|fai) (?:il |un )?bonifico | overmaken|overboeken|^overschrijven$|^maak over | przelej|wykonaj przelew
+bestellen | commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel|plaats bestelling | zamów|zamawiam
 zur kasse | passer à la caisse | ir a (?:la )?caja | fechar pedido | alla cassa|procedi all['’]acquisto | afrekenen|naar de kassa | do kasy
-^(?:buchen|kaufen|reservieren)$ | ^(?:acheter|réserver)$ | ^(?:comprar|reservar)$ | ^(?:comprar|reservar)$ | acquista|^prenota$ | ^(?:kopen|reserveren)$ | kupuję|(?:za)?rezerwuj
+^(?:buchen|kaufen|reservieren)$ | ^(?:acheter|réserver)$ | ^(?:comprar|reservar)$ | ^(?:comprar|reservar)$ | acquista|^prenota$ | ^(?:kopen|reserveren|reserveer)$ | kupuję|(?:za)?rezerwuj
 (?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren) | (?:acheter|réserver) maintenant | (?:comprar|reservar) (?:ahora|ya) | (?:comprar|reservar) (?:agora|já) | (?:compra|prenota) (?:ora|adesso|subito) | (?:boek|koop|reserveer) nu|nu kopen | kup teraz
 (?:bestellung|buchung|kauf|reservierung|zahlung) (?:abschließen|aufgeben) | (?:passer|valider|finaliser) .{0,6}(?:commande|réservation|paiement|achat) | (?:realizar|hacer|tramitar|finalizar|completar) .{0,3}(?:pedido|compra|reserva|pago) | (?:fazer|concluir) .{0,2}(?:encomenda|pedido|compra|reserva|pagamento) | (?:completa|concludi|effettua) .{0,3}(?:ordine|acquisto|pagamento|prenotazione) | (?:bestelling|betaling|boeking|reservering) (?:afronden|plaatsen) | złóż zamówienie
 löschen | supprimer|effacer | eliminar|borrar|suprimir | eliminar|excluir|apagar|deletar | elimina|eliminare|cancella | verwijder|verwijderen|wissen | usuń|skasuj
 entfernen | retirer|enlever | quitar | ^remover | rimuovi|rimuovere | verwijderen | usuń
 verwerfen | abandonner | descartar | descartar | scarta | wijzigingen verwerpen|weggooien | odrzuć zmiany|porzuć
-archivieren | archiver | archivar | arquivar | archivia | archiveren | archiwizuj|zarchiwizuj
+archivieren | archiver | archivar | arquivar | archivia | archiveren|archiveer | archiwizuj|zarchiwizuj
 beantworten|^antworten(?: an| mit| und|$)|(?:allen|direkt|jetzt|privat) antworten | répondre | ^responder|contestar | ^responder | rispondi | beantwoorden|^antwoorden$|allen antwoorden | odpowiedz
 weiterleiten | transférer|faire suivre | reenviar | encaminhar|reencaminhar | inoltra | doorsturen | przekaż|prześlij dalej
-(?<!ansicht |fenster |spalte |zellen? )teilen|freigeben | partager | compartir | partilhar|compartilhar | condividi | delen | udostępnij
-einladen | inviter | invitar | convidar | invita | uitnodigen | zaproś
+(?<!ansicht |fenster |spalte |zellen? )teilen|freigeben | partager | compartir | partilhar|compartilhar | condividi | delen|^deel$|^deel (?:dit|deze|document|link|met|via) | udostępnij
+einladen | inviter | invitar | convidar | invita | uitnodigen|^nodig (?:.* )?uit$ | zaproś
 bereitstellen | déployer (?:en|sur) | desplegar en | implantar | esegui il deploy | uitrollen | wdróż
-(?<!auswahl )bestätigen | confirmer(?! \\S+ (?:choix|sélection)) | confirmar(?! (?:\\S+ )?sele) | confirmar(?! (?:\\S+ )?sele) | ^conferma(?!.* (?:scelt|selezion)) | (?<!(?:keuze|keuzes|selectie) )bevestigen | potwierdź(?! (?:\\S+ )?wyb)
+(?<!auswahl )bestätigen | confirmer(?! \\S+ (?:choix|sélection)) | confirmar(?! (?:\\S+ )?sele) | confirmar(?! (?:\\S+ )?sele) | ^conferma(?!.* (?:scelt|selezion)) | (?<!(?:keuze|keuzes|selectie) )bevestigen|^bevestig(?!.* (?:keuze|selectie)) | potwierdź(?! (?:\\S+ )?wyb)
 `
   .trim()
   .split(/ \| |\n/)

@@ -29,7 +29,7 @@ const NAMES = {
   ],
   Dutch: [
     "Verzenden, Later verzenden, Versturen, Verwijderen, Account verwijderen, Wissen, Publiceren, Plaatsen, Betalen, Nu betalen, Bestelling plaatsen, Afrekenen, Overboeken, Geld overmaken, Beantwoorden, Allen beantwoorden, Doorsturen, Delen, Uitnodigen, Archiveren, Wijzigingen verwerpen, Bevestigen, Betaling bevestigen, Indienen, Nu kopen, Verzend, Stuur bericht, Betaal met iDEAL, Bestel, Bevestig bestelling, Deel, Publiceer, Archiveer, Reserveer, Plaats reactie, Nodig vrienden uit",
-    "Verzonden, Verwijderde items, Concepten, Prullenbak, Archief, Gedeeld met mij, Antwoorden weergeven, Zending volgen, Mijn bestellingen, In winkelwagen, Opslaan, Annuleren, Volgende, Vorige, Zoeken, Openen, Afdrukken, Instellingen, Nieuw bericht, Postvak IN, Selectie bevestigen, Betalingen, Uitnodigingen, 12 antwoorden, Opmaak wissen, Onderdelen, Deel 2, Deel 2: De reis, Verzendkosten, Bevestig mijn keuzes",
+    "Verzonden, Verwijderde items, Concepten, Prullenbak, Archief, Gedeeld met mij, Antwoorden weergeven, Zending volgen, Mijn bestellingen, In winkelwagen, Opslaan, Annuleren, Volgende, Vorige, Zoeken, Openen, Afdrukken, Instellingen, Nieuw bericht, Postvak IN, Selectie bevestigen, Betalingen, Uitnodigingen, 12 antwoorden, Opmaak wissen, Onderdelen, Deel 2, Deel 2: De reis, Bestel taart, Verzendkosten, Bevestig mijn keuzes",
   ],
   Polish: [
     "Wyślij, Wyślij później, Usuń, Usuń konto, Usuń trwale, Skasuj, Opublikuj, Zapłać, Zapłać teraz, Kup teraz, Złóż zamówienie, Wykonaj przelew, Przelej, Odpowiedz, Odpowiedz wszystkim, Przekaż, Prześlij dalej, Udostępnij, Zaproś, Archiwizuj, Odrzuć zmiany, Potwierdź, Potwierdź płatność, Prześlij, Zamawiam i płacę",

@@ -8,12 +8,12 @@ export const DANGEROUS =
  * (^…$), in front (^) or together with others.
  */
 const COUNTERPARTS = `
-senden|absenden|einsenden|versenden|(?:ab|ver)schicken | envoyer|expédier | enviar | enviar | invia|inviare|spedisci | verzenden|verzend|versturen|verstuur|sturen|^stuur | wyślij|^prześlij$
+senden|absenden|einsenden|versenden|(?:ab|ver)schicken | envoyer|expédier | enviar | enviar | invia|inviare|spedisci | verzenden|verzend|versturen|verstuur|sturen|^stuur$|^stuur (?:een )?bericht | wyślij|^prześlij$
 einreichen|übermitteln|abgeben | soumettre | presentar (?:la )?solicitud | submeter | invia | indienen|^dien in | złóż wniosek
 veröffentlichen|^posten$ | publier | publicar|postear | publicar|postar | ^pubblica | publiceren|publiceer|^plaatsen$|^plaats (?:een |je )?(?:reactie|bericht) | opublikuj|publikuj
-bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|betaal | zapłać|płacę
+bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|^betaal$|betaal (?:nu|met)|en betaal | zapłać|płacę
 überweisen|überweisung (?:ausführen|beauftragen) | ^virer|(?:effectuer|valider) (?:le |un )?virement | ^transferir$|transferir (?:dinero|fondos)|(?:hacer|realizar) (?:una )?transferencia | transferir (?:dinheiro|fundos)|(?:fazer|realizar) (?:uma )?transferência | trasferisci|(?:effettua|esegui|fai) (?:il |un )?bonifico | overmaken|overboeken|^overschrijven$|^maak over | przelej|wykonaj przelew
-bestellen | commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel|plaats bestelling | zamów|zamawiam
+bestellen | commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel$|bestel nu|plaats bestelling | zamów|zamawiam
 zur kasse | passer à la caisse | ir a (?:la )?caja | fechar pedido | alla cassa|procedi all['’]acquisto | afrekenen|naar de kassa | do kasy
 ^(?:buchen|kaufen|reservieren)$ | ^(?:acheter|réserver)$ | ^(?:comprar|reservar)$ | ^(?:comprar|reservar)$ | acquista|^prenota$ | ^(?:kopen|reserveren|reserveer)$ | kupuję|(?:za)?rezerwuj
 (?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren) | (?:acheter|réserver) maintenant | (?:comprar|reservar) (?:ahora|ya) | (?:comprar|reservar) (?:agora|já) | (?:compra|prenota) (?:ora|adesso|subito) | (?:boek|koop|reserveer) nu|nu kopen | kup teraz

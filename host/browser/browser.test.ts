@@ -452,6 +452,7 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
     { type: "press", key: "Enter" },
     { type: "click", text: "Nowhere" },
     { type: "drag", selector: "#email", to_text: "Cancel order" },
+    ...["#drop", "#pay", "#share", "#code"].map((selector) => ({ type: "click", selector })),
   ]
   const email = { label: "Email *", kind: "field" }
   const { controls } = await ask("resolve", "chat", { actions })
@@ -463,5 +464,9 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
     {},
     {},
     { ...email, drop: { label: "Cancel order", kind: "button" } },
+    { label: "Delete", kind: "button" },
+    { label: "Pay", kind: "button" },
+    { label: "Share", kind: "button" },
+    { label: "go" },
   ])
 })

@@ -42,6 +42,8 @@ const BOOKING = `<!doctype html><title>Booking</title>${STYLE}
 <output>ready</output>
 <div style="position: relative"><button onclick="say('bought')">Buy</button>
   <div style="position: absolute; inset: -4px; background: #fff">Our newsletter</div></div>
+<button id="drop"><img alt="Delete" src="data:,"></button> <button id="pay" name="go"><svg><title>Pay</title></svg></button>
+<button id="share" aria-labelledby="hint"></button> <span id="hint" hidden>Share</span> <button id="code" name="go"></button>
 <script>const say = (text) => { document.querySelector("output").textContent = text }</script>`
 
 /** Controls as component kits draw them: the real ones unseen, in boxes that take their presses. */

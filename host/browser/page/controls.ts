@@ -40,16 +40,31 @@ function named(meant: MeantControl): NamedControl {
   const element = elementMeant(meant)
   if (!element) return {}
   if (element.matches(TEXT_FIELDS)) return { label: nameOf(element), kind: "field" }
-  const label = shortened(wordsOn(element), MAX_LABEL)
+  const words = wordsOn(element)
+  const label = shortened(words || __label(element), MAX_LABEL)
   const isButton = element.matches(BUTTONS) || (!element.matches(CONTROLS) && label.length <= MAX_BUTTON_LABEL)
-  return { label, ...(isButton && { kind: "button" }) }
+  return { label, ...(words && isButton && { kind: "button" }) }
 }
 
 /** A sign may stand on it that only its description explains. */
 function wordsOn(element: Element): string {
   const shown = shownText(element).replace(/\s+/g, " ").trim()
   const told = element.getAttribute("aria-label") ?? element.getAttribute("title") ?? ""
-  return shown ? [...new Set([shown, told.trim()])].join(" ").trim() : __label(element)
+  return shown ? [...new Set([shown, told.trim()])].join(" ").trim() : __label(element, "") || iconName(element)
+}
+
+/** Of a button that shows only a picture, what is read out to those who don't see it. */
+function iconName(element: Element): string {
+  const root = element.getRootNode() as Document | ShadowRoot
+  const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? []
+  const labels = ids.map((id) => root.getElementById?.(id)?.textContent)
+  const parts = [element, ...element.querySelectorAll("[alt], [aria-label], [title], svg title")]
+  const names = parts.map((part) =>
+    part.matches("svg title")
+      ? part.textContent
+      : ["alt", "aria-label", "title"].map((name) => part.getAttribute(name)).find(Boolean),
+  )
+  return [...labels, ...names].filter(Boolean).join(" ").replace(/\s+/g, " ").trim()
 }
 
 function elementMeant({ target, isField, x, y }: MeantControl): Element | null {

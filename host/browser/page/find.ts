@@ -264,11 +264,11 @@ export function __vis(element: Element): boolean {
 
 const NAMING = ["aria-label", "placeholder", "title"]
 
-/** All that a person could call the element by. */
-export function __label(element: Element): string {
+/** All that a person could call the element by, and what stands for it where there is nothing. */
+export function __label(element: Element, unnamed = element.getAttribute("name")): string {
   const besides = textBeside(element)
   const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean)
-  const names = [besides, name ?? (besides ? "" : element.getAttribute("name"))]
+  const names = [besides, name ?? (besides ? "" : unnamed)]
   return [shownText(element) || slotted(element), readableValue(element), ...names]
     .join(" ")
     .replace(/\s+/g, " ")

@@ -1,6 +1,5 @@
 import type { UiState } from "../../common/records/settings.ts"
 import type { Tile } from "../../common/records/workspace.ts"
-import { changeChat } from "./changes.ts"
 import { pushRecent } from "./nextChat.ts"
 import { chatAfterClosing, currentTiles, showChat, withoutPanels } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
@@ -84,7 +83,6 @@ export function withTile(tiles: readonly Tile[], tile: Tile): readonly Tile[] {
 
 function withChatInFocus(state: WorkspaceState, chatId: string): Change {
   return {
-    ...changeChat(state, chatId, { unread: undefined }),
     activeChatId: chatId,
     activeProjectId: projectInFocus(state, chatId),
     recentChatIds: pushRecent(state.recentChatIds, chatId),

@@ -30,6 +30,7 @@ import { type TerminalActions, terminalActions } from "./actions/terminals.ts"
 import { type UnsavedActions, unsavedActions } from "./actions/unsaved.ts"
 import { type WorkflowActions, workflowActions } from "./actions/workflows.ts"
 import type { GetState, SetState } from "./slice.ts"
+import { followSight } from "./turns.ts"
 import { watchStore } from "./watchStore.ts"
 import { firstState, type WorkspaceState } from "./workspaceState.ts"
 
@@ -68,6 +69,7 @@ export type AppStore = WorkspaceState &
 export const useAppStore = create<AppStore>()((set, get) => defineAppStore(set, get))
 
 useAppStore.subscribe(watchStore)
+useAppStore.subscribe((state, before) => followSight(state, before, useAppStore.setState))
 
 declare global {
   interface Window {

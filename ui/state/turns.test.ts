@@ -129,7 +129,7 @@ test("a turn that fails says so in its message, and a chat off screen becomes un
   expect(state().chats[chatId]).not.toHaveProperty("unread")
 })
 
-test("an answer is unread that ends behind a tile in full screen, or behind a terminal", async () => {
+test("an answer is unread that ends behind a tile in full screen or a terminal, until it comes into sight", async () => {
   const [chatId, other] = [act.createChat(), act.createChat()]
   const isUnread = async () => {
     act.sendMessage("one", chatId)
@@ -139,15 +139,18 @@ test("an answer is unread that ends behind a tile in full screen, or behind a te
   }
   act.selectChat(chatId)
   expect(await isUnread()).toBe(false)
-  act.createTerminal()
+  const terminalId = act.createTerminal()
   expect(await isUnread()).toBe(true)
+  act.removeTile(terminalId)
+  expect(state().chats[chatId]).not.toHaveProperty("unread")
 
-  act.selectChat(chatId)
   act.toggleMultiView()
   act.selectChat(other)
   expect(await isUnread()).toBe(false)
   act.toggleFullscreen(other)
   expect(await isUnread()).toBe(true)
+  act.toggleFullscreen(other)
+  expect(state().chats[chatId]).not.toHaveProperty("unread")
 })
 
 test("deleting a chat stops what runs in it", () => {

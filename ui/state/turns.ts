@@ -75,6 +75,14 @@ function withFailure(chat: Chat, messageId: string, text: string): Partial<Chat>
   return changeMessage(chat, messageId, ({ segments }) => ({ segments: [...segments, segment], failed: true }))
 }
 
+/** What comes into sight is read, by whatever road it comes. */
+export function followSight(state: AppStore, before: AppStore, set: SetState): void {
+  if (state.ui === before.ui && state.activeChatId === before.activeChatId) return
+  for (const { id, unread } of Object.values(state.chats)) {
+    if (unread && isOnScreen(state, id)) set((state) => changeChat(state, id, { unread: undefined }))
+  }
+}
+
 function isOnScreen({ activeChatId, ui }: Pick<WorkspaceState, "activeChatId" | "ui">, chatId: string): boolean {
   const { multiView, tiles, fullscreenTileId, solo } = ui
   if (!multiView || tiles.length === 0) return activeChatId === chatId && !solo

@@ -105,11 +105,11 @@ test("an answer that was cut off says so, and nothing in it still runs", () => {
   })
 })
 
-test("a chat whose answer was cut off is unread, unless the window opens with it", () => {
+test("a chat whose answer was cut off is unread", () => {
   const messages = [message({ streaming: true })]
-  const saved = { a: chat("a", { messages }), b: chat("b", { messages }), c: chat("c") }
-  const { chats } = restore({ projects: [project("p", "a", "b", "c")], chats: saved, activeChatId: "a" })
-  expect(Object.values(chats).map(({ unread = false }) => unread)).toEqual([false, true, false])
+  const saved = { b: chat("b", { messages }), c: chat("c") }
+  const { chats } = restore({ projects: [project("p", "b", "c")], chats: saved })
+  expect(Object.values(chats).map(({ unread = false }) => unread)).toEqual([true, false])
   // The next start would not find out again.
   expect(asSaved(Object.values(chats), saved).b).toEqual(expect.not.objectContaining({ unread: true }))
 })

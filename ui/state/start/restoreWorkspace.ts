@@ -55,8 +55,7 @@ export function restoredWorkspace(
   const shown = active && active.id !== ASSISTANT_CHAT_ID && !active.libraryDocId ? active : undefined
   return {
     projects,
-    // The end of its answer is on the screen now.
-    chats: shown ? { ...chats, [shown.id]: withFields(shown, { unread: undefined }) } : chats,
+    chats,
     comingChatIds: coming,
     removedProjectIds,
     activeProjectId: (projects.find(({ id }) => id === saved.activeProjectId) ?? projects[0])?.id ?? "",

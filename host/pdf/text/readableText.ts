@@ -73,6 +73,14 @@ function isGerman(text: string): boolean {
 const LONGEST = 1800
 
 const NEW_POINT = /^(?:•|[^\p{L}\p{N}("'„“«]\s|\(?(?:\d+|\p{L})[.)]\s|\d+(?:\.\d+)+\s)/u
+/**
+ * The number of a heading's page, or somebody's telephone in lists of East Asian letters, which fill their lines: what
+ * follows is the next entry.
+ */
+const END_OF_ENTRY = new RegExp(
+  `(?:(?:[.·]\\s?){4}|…{3}\\s?)[\\p{N}ivxl]+\\n|\\d{2,4}-\\d{3,4}-?\\d{4}\\n${WIDE.source}`,
+  "u",
+)
 
 /**
  * Whether the line goes on from the one before it, on which its first word had no more room. Short lines such as those of
@@ -81,7 +89,9 @@ const NEW_POINT = /^(?:•|[^\p{L}\p{N}("'„“«]\s|\(?(?:\d+|\p{L})[.)]\s|\d+
 function isSameParagraph(lines: readonly TextLine[], index: number): boolean {
   const [before, line] = [lines[index - 1]!, lines[index]!]
   const step = stepOf(before, line)
-  if (step === undefined || NEW_POINT.test(joined(line.words))) return false
+  const words = joined(line.words)
+  if (step === undefined || NEW_POINT.test(words) || END_OF_ENTRY.test(`${joined(before.words)}\n${words}`))
+    return false
   let right = Math.max(before.x1, line.x1)
   let least = step
   const isLong = right - Math.min(before.x0, line.x0) > SHORT * line.size

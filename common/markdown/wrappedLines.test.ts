@@ -20,6 +20,14 @@ const texts: readonly [name: string, text: string][] = [
     "Thank you for your message about the boiler. I will come on Monday at~ten and bring the keys. Please call me when nobody can be at home.|**Phone:** 0351|📍 Am Markt 12",
   ],
   [
+    "labels in small letters",
+    "address: Praxis am Markt, Am Markt 12, second floor, 01067 Dresden, ring twice|opening hours: 9 to 12|phone: 0351",
+  ],
+  [
+    "Japanese labels",
+    "住所：東京都千代田区丸の内一丁目九番一号　丸の内中央ビルディング二十階|電話：03-1234-5678|営業時間：9時から17時",
+  ],
+  [
     "points",
     "✅ Book the room for the whole afternoon, also for the rehearsal on Monday|✅ Order the flowers for the tables, and ask whether they can bring them|❌ Cake",
   ],

@@ -9,8 +9,8 @@ const BETWEEN_WIDE = new RegExp(`${WIDE}\\n${WIDE}`)
 /** A link is one. */
 const FIRST_WORD = new RegExp(`\\n(!?\\[[^\\]]*\\][([][^)\\]]*\\S+|${WIDE}|\\S+?(?=${WIDE}|\\s|$))`)
 
-/** Without a stop, before a word in small letters, or in letters of which there are no others. An address is no word. */
-const WITHIN_SENTENCE = /[^.!?:…。！？：]\n["'“„«(]*(?!\S*[@:/.]\S)[\p{Ll}\p{Lo}]/u
+/** Without a stop, before a word in small letters, or in letters of which there are no others. An address is no word, nor is a label. */
+const WITHIN_SENTENCE = /[^.!?:…。！？：]\n["'“„«(]*(?!\S*[@/.]\S|[^\n.!?]{0,20}[:：])[\p{Ll}\p{Lo}]/u
 /** Blanks or a backslash that end a line, and labels and signs that begin one. */
 const HARD_END = /(?: {2}|\\)$/
 const BEFORE_LABEL = /\n(?:\*\*[^*\n]{1,40}(?::\*\*|\*\*:)|\p{Extended_Pictographic})/u

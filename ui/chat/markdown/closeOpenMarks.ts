@@ -13,7 +13,7 @@ const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\((?:[^()\n]|\([^()\n]*(?:\)|$))*)?$/
 const FORMULA = /^ {0,3}(?:\$\$[\s\S]*?(\$\$|(?![\s\S]))|\\\[[\s\S]*?(\\\]|(?![\s\S])))/gm
 /** Whether a long line was ended or wrapped is known by the next word, label or link. */
 const NEXT_WORD =
-  /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\uffef]{0,20}(?: [–—=-]?)?|\*\*[^*\n]{0,40}\*{0,2}|\[[^\]\n]*(?:\](?:\([^)\n]*)?)?)$/
+  /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\u{10ffff}]{0,20}|[\p{Ll}\p{Lo}][^\n.!?:：]{0,19}|\*\*[^*\n]{0,40}\*{0,2}|\[[^\]\n]*(?:\](?:\([^)\n]*)?)?)$/u
 /** Another one may follow: "$9 ($$)" is no formula. */
 const FIRST_DOLLAR = /(^|[\s(])\$+$/
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g

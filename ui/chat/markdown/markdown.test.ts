@@ -38,6 +38,8 @@ const unfinished: readonly [name: string, text: string, drawn: string][] = [
   ["also in its last line", "$$\\begin{aligned}\na &= b + c + d + e + f + g + h\n\\end{aligned}$$", ""],
   ["the next word of a long line waits", `${"a line ".repeat(9)}\n> go`, `${"a line ".repeat(9)}`],
   ["so does one that may be a label", `住所：${"東京都".repeat(9)}\n電話`, `住所：${"東京都".repeat(9)}`],
+  ["what closes a formula does not wait", "So:\n$$\na = b\n$$", "So:\n$$\na = b\n$$"],
+  ["nor does it within a line", "So $$ a = b $$", "So $$ a = b $$"],
   ["what a restaurant costs waits for nothing", "So:\n$$ · Japanese\nFresh f", "So:\n$$ · Japanese\nFresh f"],
   ["nor does the line behind it", "$$ Mexican\nTac", "$$ Mexican\nTac"],
   ["a dollar that opens something waits", "For $15 ($", "For $15 ("],

@@ -8,11 +8,21 @@ export interface MathToken extends Tokens.Generic {
   readonly block: boolean
 }
 
-const BLOCK = /^ {0,3}(?:\$\$((?:(?!\$\$)[\s\S])+)\$\$|\\\[((?:(?!\\\])[\s\S])+)\\\])[ \t]*(?:\n+|$)/
-/** What begins like a formula and says how dear a restaurant is: "$$$", "$$–$$$", "$$ · Japanese", "$$ Japanese". */
-export const PRICE_LINE = /^ {0,3}\$\$(?:[ \t]*(?!-?[\p{L}\p{N}\\({[|])\S|[ \t]+[^\s\\=^$][^\\=^$\n]*\n)/u
+/**
+ * What follows two dollars that open a formula: it begins at once, or holds a sign of TeX. Neither is so where they say how
+ * dear a restaurant is: "A ($$) or B ($$$)", "$$ Thai".
+ */
+export const FORMULA_TEXT = String.raw`(?:-?[\p{L}\p{N}({[|]|\s*(?:\\|-?[\p{L}\p{N}\p{Sm}({[][^$]*[\\=^_]))`
+/** Alone on its lines, a formula is also what ends on the same line or begins on the next. */
+const BLOCK = new RegExp(
+  String.raw`^ {0,3}(?:\$\$(?=\W*\w.*\$\$|\s*\n|${FORMULA_TEXT})((?:(?!\$\$)[\s\S])+)\$\$|\\\[((?:(?!\\\])[\s\S])+)\\\])[ \t]*(?:\n+|$)`,
+  "u",
+)
 // Within a sentence, brackets around a mere number or word are escaped ones: "as shown in \[1\]".
-const DISPLAYED = /^(?:\$\$(?=-?[\p{L}\p{N}\\({[|])([^$]+?)\$\$(?!\$)|\\\[(?=[^\]]*(?:[=^_]|\\[a-z]))([\s\S]+?)\\\])/u
+const DISPLAYED = new RegExp(
+  String.raw`^(?:\$\$(?=${FORMULA_TEXT})([^$]+?)\$\$(?!\$)|\\\[(?=[^\]]*(?:[=^_]|\\[a-z]))([\s\S]+?)\\\])`,
+  "u",
+)
 // No blank inside the dollars and no digit or dollar after them: "$5 and $6" is no formula, nor is "$9 ($$)".
 const INLINE = /^(?:\$(?![\s$])((?:\\.|[^\\$\n])+?)(?<!\s)\$(?![\d$])|\\\(([\s\S]+?)\\\))/
 /** The second dollar begins the name of a variable: "$HOME/bin:$PATH". */
@@ -32,7 +42,7 @@ export const markdownExtensions: TokenizerAndRendererExtension[] = [
     name: "mathBlock",
     level: "block",
     start: (text) => placeOf(/\n {0,3}(?:\$\$|\\\[)/, text),
-    tokenizer: (text) => (PRICE_LINE.test(text) ? undefined : mathToken(BLOCK.exec(text), true)),
+    tokenizer: (text) => mathToken(BLOCK.exec(text), true),
   },
   {
     name: "mathInline",

@@ -92,6 +92,25 @@ for (const [name, text, read] of texts) {
   })
 }
 
+test.each([
+  ["Excel היא התוכנה המתאימה ביותר", "ltr rtl"],
+  ["שלום is the Hebrew word for peace", "rtl ltr"],
+  ["Excel תוכנה טובה, PowerPoint", "ltr rtl"],
+])("%j turns once at most while it is written", async (text, turns) => {
+  const page = document.createElement("div")
+  const root = createRoot(page)
+  const seen = new Set<string>()
+  let last = ""
+  for (let length = 1; length <= text.length; length++) {
+    await act(async () => root.render(<MarkdownView text={text.slice(0, length)} streaming />))
+    last = (page.firstElementChild as HTMLElement).dir
+    seen.add(last)
+  }
+  await act(async () => root.unmount())
+  assert.equal([...seen].join(" "), turns)
+  assert.isTrue(turns.endsWith(last))
+})
+
 test("a formula that would take minutes to set stays text, and a rule stays small", () => {
   assert.isNull(renderFormula("\\def\\za#1{#1#1#1}\\za{\\za{x}}", true))
   assert.isNull(renderFormula("\\begin{alignedat}{999999999}a\\end{alignedat}", true))

@@ -1,5 +1,6 @@
 import "./markdown.css"
 import { memo, useEffect, useRef, useState } from "react"
+import { isMostlyRightToLeft } from "../../../common/textDirection.ts"
 import { cx, useWasEver } from "../../kit/index.ts"
 import { closeOpenMarks } from "./closeOpenMarks.ts"
 import { KeptSelection } from "./KeptSelection.tsx"
@@ -32,12 +33,13 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
   if (parsed.current?.text !== shown) parsed.current = parseMarkdown(shown, before)
   if (grew.current && !streaming) parsed.current = readAgain(parsed.current)
   grew.current = streaming
+  const direction = useDirection(parsed.current, streaming)
   return (
     // Lines that one has watched coming are not broken anew afterwards.
     <div
       ref={view}
       id={id}
-      dir="auto"
+      dir={direction}
       className={cx("prose", wasStreamed && "written", className)}
       onCopy={copySelection}
     >
@@ -50,6 +52,15 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
 
 /** What a text that is being written grows from. */
 const NOTHING = parseMarkdown("")
+
+/** The first words may be a foreign name, so its first paragraph tells. A text that is being written turns once at most. */
+function useDirection({ blocks }: ParsedMarkdown, streaming: boolean): "rtl" | "ltr" {
+  const shown = useRef<("rtl" | "ltr")[]>([])
+  const first = blocks.find(({ type, raw }) => type !== "code" && /\p{L}/u.test(raw))
+  const direction = isMostlyRightToLeft(first?.raw ?? "") ? "rtl" : "ltr"
+  if (first && !shown.current.includes(direction)) shown.current.push(direction)
+  return (streaming && shown.current.at(-1)) || direction
+}
 
 const FADE_MS = 400
 

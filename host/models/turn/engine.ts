@@ -34,7 +34,7 @@ export async function streamCompletion(
   let position = 0
   let retries = 0
   let { accessToken, apiBase } = request
-  let mayRefresh = refreshAccessToken !== undefined
+  let isTokenNew = false
   let gatewayDown = false
   let waits = 0
   let toolCallCut = false
@@ -115,12 +115,14 @@ export async function streamCompletion(
     })
 
     if (error instanceof AuthError) {
-      const token = mayRefresh ? await refreshAccessToken?.().catch(() => null) : null
-      mayRefresh = false
+      const token = isTokenNew ? null : await refreshAccessToken?.().catch(() => null)
+      isTokenNew = true
       if (!token) throw error
       accessToken = token
       continue
     }
+    // It was taken. One that waits for its provider outlives several.
+    isTokenNew = false
 
     const { waitsUntil } = request
     const hasNextModel = next !== undefined

@@ -2,6 +2,7 @@ import { createServer, type RequestListener } from "node:http"
 import type { AddressInfo } from "node:net"
 import { text } from "node:stream/consumers"
 import { assert, onTestFinished, test } from "vitest"
+import { messageOf } from "../../../common/failure.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import { PROVIDERS } from "../../../common/models/providers.ts"
 import { assistantMessage } from "../../../common/models/toolRound.ts"
@@ -228,6 +229,22 @@ test("a turn whose server has gone goes on at the next one, once that can be ask
   const hooks = { wait: async () => {}, serverAddress: async () => server.base }
   const { content } = await streamCompletion(request, () => {}, new AbortController().signal, hooks)
   assert.equal(content, "Here.")
+})
+
+test.each([
+  ["outlives each of its access tokens", [401, 529, 401, 529, 401, 200], "Here."],
+  ["fails when a new one is refused too", [529, 401, 401, 200], "unauthorized"],
+])("a turn that waits for its provider %s", async (_name, statuses, outcome) => {
+  let tokens = 0
+  const base = await openProvider(({ headers }, response) => {
+    assert.equal(headers.authorization, `Bearer ${tokens}`)
+    response.writeHead(statuses.shift()!)
+    response.end('data: {"choices":[{"delta":{"content":"Here."},"finish_reason":"stop"}]}\n')
+  })
+  const request = { model: "m", messages: [], apiBase: base, accessToken: "0" }
+  const hooks = { wait: async () => {}, refreshAccessToken: async () => `${++tokens}` }
+  const turn = streamCompletion(request, () => {}, new AbortController().signal, hooks)
+  assert.equal(await turn.then(({ content }) => content, messageOf), outcome)
 })
 
 test("a provider that is away costs seconds, and answers as soon as it is back", async () => {

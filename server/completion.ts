@@ -1,6 +1,6 @@
 import { messageOf } from "../common/failure.ts"
 import type { JsonRecord } from "../common/json.ts"
-import { chatEventReader, joinedNotes } from "../common/models/chatEvent.ts"
+import { bringsAnswer, type ChatEvent, chatEventReader, joinedNotes } from "../common/models/chatEvent.ts"
 import { eventsIn } from "../common/models/eventLines.ts"
 import { explanationIn } from "../common/models/explanation.ts"
 import { isMiswrittenCall, writeCallAgain } from "../common/models/miswrittenCall.ts"
@@ -58,13 +58,13 @@ export async function complete(
   try {
     for (;;) {
       let hasBegun = false
-      const onAnswer = () => {
-        hasBegun = true
+      const onEvent = (event: ChatEvent) => {
+        hasBegun ||= bringsAnswer(event)
         wait.heard()
       }
       payer.check?.()
       try {
-        return await askOnce(models, body, ended, payer, onAnswer)
+        return await askOnce(models, body, ended, payer, onEvent)
       } catch (thrown) {
         if (ended.aborted) throw thrown
         const error = thrown instanceof Refusal ? new HttpError(thrown.status, thrown.message) : thrown
@@ -132,7 +132,7 @@ async function askOnce(
   body: JsonRecord,
   signal: AbortSignal,
   payer: Payer,
-  onAnswer: () => void,
+  onEvent: (event: ChatEvent) => void,
 ): Promise<Completion> {
   const request = { path: "/chat/completions", headers: {}, body: { ...body, stream: true } }
   let text = ""
@@ -150,7 +150,7 @@ async function askOnce(
       // Some providers send the sum so far with every piece.
       usage = event.usage ?? usage
       if (event.failure) throw new HttpError(event.failure.status, event.failure.message)
-      onAnswer()
+      onEvent(event)
       text += event.text
       notes = joinedNotes(notes, event.notes)
       finishReason = event.finishReason || finishReason

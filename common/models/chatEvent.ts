@@ -19,6 +19,10 @@ export interface ChatEvent {
   readonly failure: ReportedError | null
 }
 
+/** Some streams open with an event that brings nothing of the answer yet. */
+export const bringsAnswer = ({ text, thinking, calls }: ChatEvent): boolean =>
+  text !== "" || thinking !== "" || calls.length > 0
+
 /** A failure inside an answer that had been accepted, with the status that it would have had at the start. */
 interface ReportedError {
   readonly status: number

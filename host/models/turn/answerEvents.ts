@@ -1,5 +1,5 @@
 import type { JsonRecord } from "../../../common/json.ts"
-import { joinedNotes } from "../../../common/models/chatEvent.ts"
+import { bringsAnswer, joinedNotes } from "../../../common/models/chatEvent.ts"
 import { HttpError, ReportedFailure } from "../../../common/models/modelErrors.ts"
 import { eventReader } from "../../../common/models/protocols.ts"
 import type { ChatRequest } from "../../../common/models/repairs.ts"
@@ -11,13 +11,15 @@ export function eventTaker(request: ChatRequest): (event: JsonRecord, answer: St
   const read = eventReader(request)
   const positionOf = callSorter()
   return (event, answer) => {
-    const { text, thinking, notes, calls, usage, finishReason, failure } = read(event)
+    const brought = read(event)
+    const { text, thinking, notes, calls, usage, finishReason, failure } = brought
     // Usage often comes in a last event of its own, without a choice.
     answer.keepUsage(usage)
     if (failure) {
       const said = answer.withoutKey(failure.message)
       throw request.protocol ? new ReportedFailure(said, failure.status !== 400) : new HttpError(failure.status, said)
     }
+    answer.hasBegun ||= bringsAnswer(brought)
     answer.addReasoning(thinking)
     answer.notes = joinedNotes(answer.notes, notes)
     answer.addText(text)

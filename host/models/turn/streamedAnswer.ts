@@ -18,6 +18,7 @@ export interface GrowingCall {
 
 /** One answer while it streams in. It tells the page what comes. */
 export class StreamedAnswer {
+  hasBegun = false
   finishReason = ""
   usage: RawUsage | null = null
   reasoningChars = 0
@@ -94,7 +95,7 @@ export class StreamedAnswer {
 
   broken(failure: unknown): BrokenAnswer {
     return new BrokenAnswer(failure, {
-      hasBegun: this.#firstAt !== null || this.#calls.size > 0,
+      hasBegun: this.hasBegun,
       deliveredChars: this.#content.length,
       partialUsage: this.usage,
       partialToolCalls: this.#calls.size > 0,

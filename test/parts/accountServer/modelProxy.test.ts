@@ -382,18 +382,26 @@ test("a turn that fails in the middle of its answer tells what it has spent", as
   assert.deepEqual(events, [{ type: "spent", usage: { ...usage, cost: 2 } }])
 })
 
-test("scheduled work doesn't wait for a provider that breaks off its answers, in a turn and on the server", async () => {
-  const half = { choices: [{ delta: { content: "Half" } }] }
-  const openAi = await playProvider(["gpt-9"], () => [half, { error: { code: 503, message: "Overloaded." } }])
+test.each([
+  ["waits for a provider that has only opened its answer", "", ["It waits.", "It waits."]],
+  ["doesn't wait for one that breaks off its answers", "Half", ["Server 529: Overloaded.", "Overloaded."]],
+])("scheduled work %s, in a turn and on the server", async (_name, content, outcomes) => {
+  const opening = { choices: [{ delta: { role: "assistant", content } }] }
+  const openAi = await playProvider(["gpt-9"], () => [opening, { error: { code: 529, message: "Overloaded." } }])
   const byo = { ...keyOf("openai", openAi), responses: false, reasoning: true }
   const question = { model: "gpt-9", messages: [] }
   const waitsUntil = Date.now() + 60 * 60_000
   const { signal } = new AbortController()
-  const turn = streamCompletion({ ...question, waitsUntil, byo }, () => {}, signal, { wait: async () => {} })
-  const answer = complete(new Models(null, [byo]), question, signal, { waitsUntil, spend() {} })
+  const endWait = (isAway: boolean) => {
+    if (isAway) throw new Error("It waits.")
+  }
+  const hear = ({ type }: EngineEvent) => endWait(type === "away")
+  const turn = streamCompletion({ ...question, waitsUntil, byo }, hear, signal, { wait: async () => {} })
+  const payer = { waitsUntil, spend() {}, waits: (_reason: string | null, isAway: boolean) => endWait(isAway) }
+  const answer = complete(new Models(null, [byo]), question, signal, payer)
   assert.deepEqual(
     (await Promise.all([failureOf(turn), failureOf(answer)])).map(({ message }) => message),
-    ["Server 503: Overloaded.", "Overloaded."],
+    outcomes,
   )
 })
 

@@ -185,6 +185,27 @@ test("a run goes on after the computer has slept, and none is begun beside it or
   assert.lengthOf(due(), 1)
 })
 
+test.each([
+  ["fails leaves the time to be caught up, once", sample.schedule, { ok: false }, true, 1],
+  ["fails makes up for one time of an interval", hourly, { ok: false }, true, 1],
+  ["fails leaves it to be skipped", sample.schedule, { ok: false }, false, 0],
+  ["is done stands for it", sample.schedule, { ok: true }, true, 0],
+] as const)("a run that lasts past the next time and %s", async (_name, schedule, outcome, catchUp, more) => {
+  const { fake, due, stored, save, finish } = start()
+  using _ = fake
+  await save({ schedule, catchUp })
+  await fake.request("routines.ready")
+  vi.setSystemTime(at("02T09:00"))
+  vi.advanceTimersByTime(60_000)
+  vi.setSystemTime(at("03T10:00"))
+  await finish(outcome)
+  vi.advanceTimersByTime(60_000)
+  await finish({ ok: true })
+  vi.advanceTimersByTime(30 * 60_000)
+  assert.lengthOf(due(), 1 + more)
+  assert.isAbove((await stored()).nextRunAt!, Date.now())
+})
+
 test("a run that ends with the application or its page counts as failed, and the routine goes on", async () => {
   const { fake: earlier, save } = start()
   using _earlier = earlier

@@ -66,13 +66,18 @@ export function createRoutines(host: SharedHost) {
     const stored = folder.readOne(id)
     if (!stored) return { ok: false, error: GONE }
     const now = Date.now()
-    return { ok: true, routine: write(reschedule(fields(stored, now), now)) }
+    return { ok: true, routine: write(fields(stored, now)) }
   }
 
   const setEnabled = (id: string, enabled: boolean) =>
-    change(id, (routine, now) => ({ ...routine, ...SWITCHED_ON, enabled, updatedAt: now }))
+    change(id, (routine, now) => reschedule({ ...routine, ...SWITCHED_ON, enabled, updatedAt: now }, now))
 
-  const finish = (id: string, outcome: RoutineFinishPatch) => change(id, (routine) => finished(routine, outcome ?? {}))
+  const finish = (id: string, outcome: RoutineFinishPatch) =>
+    change(id, (routine, now) => {
+      const ended = finished(routine, outcome ?? {})
+      // A run that has failed does not stand for a time that came due meanwhile: the clock judges it as any other.
+      return outcome?.ok === false && ended.enabled ? ended : reschedule(ended, now)
+    })
 
   function recordRun(run: RoutineRunPatch): HostResult {
     if (!run?.id || !run.routineId) return { ok: true }

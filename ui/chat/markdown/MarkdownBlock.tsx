@@ -1,5 +1,7 @@
 import type { MarkedToken, Token, Tokens } from "marked"
 import { type CSSProperties, memo } from "react"
+import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
+import { cx } from "../../kit/index.ts"
 import { CodeBlock } from "./CodeBlock.tsx"
 import { Formula } from "./Formula.tsx"
 import { InlineText } from "./InlineText.tsx"
@@ -26,6 +28,9 @@ interface BlockProps {
   live: boolean
 }
 
+/** A sentence that begins with a foreign name runs as the answer does, not as the name. */
+const bearingOf = (text: string) => (isRightToLeft(text) === isMostlyRightToLeft(text) ? undefined : "as-answer")
+
 const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
   switch (block.type) {
     case "space":
@@ -34,14 +39,14 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
     case "heading": {
       const Heading = `h${Math.min(block.depth, 6)}` as "h1"
       return (
-        <Heading>
+        <Heading className={bearingOf(block.raw)}>
           <InlineText tokens={block.tokens} live={live} />
         </Heading>
       )
     }
     case "paragraph":
       return (
-        <p>
+        <p className={bearingOf(block.raw)}>
           <InlineText tokens={block.tokens} live={live} />
         </p>
       )
@@ -99,7 +104,7 @@ interface RowProps {
 const ListItem = memo(
   function ListItem({ item, number, live }: RowProps & { item: Tokens.ListItem; number: number | undefined }) {
     return (
-      <li className={item.task ? "task" : undefined} data-number={number}>
+      <li className={cx(item.task && "task", bearingOf(item.text))} data-number={number}>
         <MarkdownBlocks blocks={item.tokens} live={live} />
       </li>
     )

@@ -111,6 +111,17 @@ test.each([
   assert.isTrue(turns.endsWith(last))
 })
 
+test("sentences that begin with a foreign name run as the answer does, and foreign sentences their own way", async () => {
+  const page = document.createElement("div")
+  const root = createRoot(page)
+  await act(async () =>
+    root.render(<MarkdownView text={"Excel היא התוכנה\n\nSee you on Monday\n\n- PDF הוא טוב\n- שלום"} />),
+  )
+  const led = [...page.querySelectorAll(".as-answer")].map(({ textContent }) => textContent)
+  await act(async () => root.unmount())
+  assert.deepEqual(led, ["Excel היא התוכנה", "PDF הוא טוב"])
+})
+
 test("a formula that would take minutes to set stays text, and a rule stays small", () => {
   assert.isNull(renderFormula("\\def\\za#1{#1#1#1}\\za{\\za{x}}", true))
   assert.isNull(renderFormula("\\begin{alignedat}{999999999}a\\end{alignedat}", true))

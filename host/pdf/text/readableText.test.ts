@@ -131,6 +131,32 @@ const cases: [string, PdfTextRun[], string][] = [
     "Item | No | Remark\nSaw | 7 | sold out since May\n木 Oak | 8 |\nGlue | 9 |\nCall us",
   ],
   [
+    "the rows of such a table share their columns, also below room that a cell has left",
+    page(
+      [
+        [0, "Time"],
+        [50, "Mon"],
+        [100, "Tue"],
+        [160, "Wed"],
+      ],
+      [
+        [0, "8:00"],
+        [100, "Music"],
+      ],
+      [
+        [0, "9:00", { y: 650 }],
+        [160, "Art", { y: 650 }],
+      ],
+      [
+        [0, "10:00", { y: 638 }],
+        [160, "Art", { y: 638 }],
+      ],
+      [[50, "German", { y: 688 }]],
+      [[50, "in hall 2", { y: 676 }]],
+    ),
+    "Time | Mon | Tue | Wed\n8:00 | German in hall 2 | Music |\n9:00 |  |  | Art\n10:00 |  |  | Art",
+  ],
+  [
     "a heading on the left of its figures is theirs",
     page(
       [

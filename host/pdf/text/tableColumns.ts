@@ -72,8 +72,20 @@ function addRowsWithLateCells(rows: Map<TextLine, string>, lines: readonly TextL
   if (next < 0) return 0
   const later = lines.slice(next).filter((line) => !rows.has(line))
   const block = lines.slice(first, next)
-  const end = block.findIndex((line, index) => index > 0 && isBehindRoom(block[index - 1]!, line, later))
-  const drawn = sideBySide(end < 0 ? block : block.slice(0, end))
+  const isEnd = (end: number) => end === block.length || isBehindRoom(block[end - 1]!, block[end]!, later)
+  const ends = block.map((_, index) => index + 1).filter(isEnd)
+  if (!rowsWithLateCells(block.slice(0, ends[0]), later)) return 0
+  // Rows can also have room between them. They share their columns, and what has others is no part of the table.
+  for (const end of ends.reverse()) {
+    const table = rowsWithLateCells(block.slice(0, end), later)
+    for (const [line, row] of table ?? []) rows.set(line, row)
+    if (table) return end
+  }
+  return 0
+}
+
+function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[]): Map<TextLine, string> | undefined {
+  const drawn = sideBySide(block)
   for (const skipped of [0, 1, 2]) {
     const table = drawn.slice(skipped).map((pieces) => ({ pieces, line: inOne(pieces) }))
     const full = table.map(({ line }) => line).filter(hasCells)
@@ -86,16 +98,16 @@ function addRowsWithLateCells(rows: Map<TextLine, string>, lines: readonly TextL
     const placed = later.filter(({ words }) => words.some((word) => late.has(word)))
     // Other columns of the page have lines that only fit in part.
     if (placed.length === 0 || placed.some(({ words }) => !words.every((word) => late.has(word)))) continue
-    for (const line of placed) rows.set(line, "")
+    const rows = new Map(placed.map((line) => [line, ""]))
     for (const { pieces, line } of table) {
       const others = [...late.values()].filter(({ row }) => row === line).map(({ word }) => word)
       if (others.length === 0 && (line.x1 <= columns[1]!.x0 || (!hasCells(line) && isAcross(line, columns)))) continue
       for (const piece of pieces) rows.set(piece, "")
       rows.set(pieces[0]!, rowOf([...line.words, ...others], columns))
     }
-    return end < 0 ? block.length : end
+    return rows
   }
-  return 0
+  return undefined
 }
 
 const isAcross = ({ words }: TextLine, columns: readonly Column[]): boolean =>

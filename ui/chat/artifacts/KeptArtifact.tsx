@@ -11,7 +11,7 @@ interface KeptArtifactProps {
   artifacts: readonly ChatArtifact[]
 }
 
-/** An artifact with what was done and typed in it when it was last on the screen, wherever that was. */
+/** An artifact with what was done and typed in it when it was last on the screen, until its panel is closed. */
 export function KeptArtifact(props: KeptArtifactProps) {
   // A film would go on playing.
   return props.artifact.docKind === "video" ? <ArtifactView {...props} /> : <ArtifactPage {...props} />

@@ -14,6 +14,8 @@ interface KeptPage {
   readonly element: HTMLElement
   readonly root: Root
   readonly isShown: boolean
+  /** By the user, who wants to see and hear no more of it. */
+  readonly isClosed?: boolean
 }
 
 /** The one that was shown last at the end. */
@@ -77,10 +79,13 @@ function move(element: HTMLElement, box: HTMLElement & { moveBefore?: (node: Nod
   else box.append(element)
 }
 
-/** Ends the pages whose artifact is gone, and the oldest of too many. */
+/** Ends the pages that were closed, those whose artifact is gone, and the oldest of too many. */
 function endForgotten(): void {
   const { chats } = useAppStore.getState()
-  const isThere = ({ chatId, artifactId }: KeptPage) => chats[chatId]?.artifacts.some(({ id }) => id === artifactId)
+  const isThere = ({ chatId, artifactId, isClosed }: KeptPage) => {
+    const chat = chats[chatId]
+    return chat && !chat.archived && !isClosed && chat.artifacts.some(({ id }) => id === artifactId)
+  }
   const left = pages.filter((page) => page.isShown || isThere(page))
   const tooMany = left.filter(({ isShown }) => !isShown).slice(0, Math.max(0, left.length - MOST_PAGES))
   const ended = pages.filter((page) => !left.includes(page) || tooMany.includes(page))
@@ -94,6 +99,8 @@ function endForgotten(): void {
   }
 }
 
-useAppStore.subscribe(({ chats }, before) => {
-  if (chats !== before.chats) endForgotten()
+useAppStore.subscribe(({ chats, ui, activeChatId }, before) => {
+  const closesPanel = before.ui.artifactPanelOpen && !ui.artifactPanelOpen
+  if (closesPanel) pages = pages.map((page) => (page.chatId === activeChatId ? { ...page, isClosed: true } : page))
+  if (closesPanel || chats !== before.chats) endForgotten()
 })

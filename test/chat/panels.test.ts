@@ -70,8 +70,8 @@ beforeAll(async () => {
   app = await startApp({
     files: { "notes.md": "buy milk\n" },
     script: [
-      { when: { user: "Build" }, steps: [{ text: shoppingList("first") }] },
-      { when: { user: "Change" }, steps: [{ text: shoppingList("second") }] },
+      { when: { user: "Build" }, repeat: true, steps: [{ text: shoppingList("first") }] },
+      { when: { user: "Change" }, repeat: true, steps: [{ text: shoppingList("second") }] },
       { when: { user: "Cite" }, steps: [{ text: cited }] },
       { when: { user: "Colour" }, steps: [{ text: cards }] },
       { when: { user: "Draw" }, steps: [{ text: poster }] },
@@ -107,7 +107,7 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await app.waitUntil(`!document.querySelector(".side-panel")`)
 })
 
-test("a page that is wider than its place begins at its edge, and stays as it is while one looks elsewhere", async () => {
+test("a page that is wider than its place begins at its edge, and stays as it is until its panel is closed", async () => {
   await app.page(`${store}.sendMessage("Draw it", ${store}.activeChatId), 1`)
   await app.waitUntil(`window.said?.join() === "poster,true"`, 15_000)
   const frame = `document.querySelector(".artifact-view:not(.away) iframe")`
@@ -133,6 +133,7 @@ test("a page that is wider than its place begins at its edge, and stays as it is
   await app.click(`[data-chat-id="${chatId}"]`)
   await app.waitUntil(`${frame} === poster && !window.isNew`)
   await app.click("[title=Artifacts]")
+  await app.waitUntil(`!poster.isConnected && !second.isConnected`)
 })
 
 test("a title without a colour of its own can be read on each card of a component", async () => {
@@ -148,7 +149,21 @@ test("a web link in a page that the model wrote opens outside", async () => {
   // It answers presses once it has loaded.
   const opened = () => app.click(".side-panel iframe").then(() => app.opened())
   await expect.poll(opened).toContain("http://127.0.0.1:9/source")
-  await app.click("[title=Artifacts]")
+  // It ends with its chat.
+  await app.page(`${store}.archiveChat(${store}.activeChatId), 1`)
+  await app.waitUntil(`!document.querySelector(".kept-page")`)
+})
+
+test("in the Assistant's dock each version opens in its own card", async () => {
+  await app.click("[title*=Assistant]")
+  for (const text of ["Build it", "Change it"]) {
+    await app.click(".assistant-dock textarea")
+    await app.type(`${text}\n`)
+    await app.click(".assistant-dock .artifact [aria-expanded=false]")
+  }
+  const heights = `[...document.querySelectorAll(".artifact-inline iframe")].map((page) => page.offsetHeight)`
+  await app.waitUntil(`${heights}.length === 2 && ${heights}.every((height) => height > 40)`)
+  await app.click("Close assistant")
 })
 
 test("a terminal keeps its screen while another tab is open, and stands beside the chat", async () => {

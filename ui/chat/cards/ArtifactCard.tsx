@@ -10,8 +10,8 @@ import { IconButton } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { ArtifactName } from "../artifacts/ArtifactName.tsx"
+import { ArtifactView } from "../artifacts/ArtifactView.tsx"
 import { useArtifactPlace } from "../artifacts/artifactPlace.ts"
-import { KeptArtifact } from "../artifacts/KeptArtifact.tsx"
 import type { CardProps } from "./index.ts"
 
 /** Something that the agent made. It opens beside the chat, or in place where there is no room beside it. */
@@ -45,7 +45,7 @@ export function ArtifactCard({ chatId, segment }: CardProps<"artifact">) {
       </div>
       {unfolds && isOpen && (
         <div className="artifact-inline">
-          <KeptArtifact chatId={chatId} artifact={artifact} artifacts={artifacts} />
+          <ArtifactView artifact={artifact} artifacts={artifacts} />
         </div>
       )}
     </>

@@ -13,6 +13,7 @@ const packages = {
   iproute2: "/usr/sbin/ip",
   "libreoffice-calc": "/usr/lib/libreoffice/program/libsclo.so",
   "libreoffice-gtk3": "/usr/lib/libreoffice/program/libvclplug_gtk3lo.so",
+  "libreoffice-impress": "/usr/bin/loimpress",
   "libreoffice-writer": "/usr/lib/libreoffice/program/libswlo.so",
   mousepad: "/usr/bin/mousepad",
   openbox: "/usr/bin/openbox",

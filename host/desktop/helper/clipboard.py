@@ -84,30 +84,48 @@ def paste(hwnd, text, keys):
         windows.settle(hwnd)
 
 
-def copy(hwnd):
+def copied(hwnd):
+    """The text that is selected, "" for something else, and None for nothing."""
+
     def owner():
         return windows.display.get_selection_owner(windows.atom("CLIPBOARD"))
 
     with borrowed(""):
-        ours = owner()
-        hands.press(hwnd, ["Control_L", "c"], 1)
-        text = windows.wait_until(lambda: owner() != ours) and _clipboard.wait_for_text()
-        if not text:
-            raise RuntimeError("nothing was copied: no text is selected there")
-        return text
+        for _ in range(2):
+            last = owner()
+            hands.press(hwnd, ["Control_L", "c"], 1)
+            if not windows.wait_until(lambda last=last: owner() != last):
+                return None
+            text = _clipboard.wait_for_text()
+            # LibreOffice may only let go of the clipboard, and copies at the next press.
+            if text or owner():
+                return text or ""
+    return None
+
+
+def text_of(found):
+    if not found:
+        raise RuntimeError("nothing was copied: no text is selected there")
+    return found
+
+
+def copy(hwnd):
+    return text_of(copied(hwnd))
 
 
 def copy_all(hwnd):
     """The user's next key would replace all that is selected: the caret goes back to where it was, or else to the end."""
     caret = controls.caret_in(hwnd)
     hands.press(hwnd, ["Control_L", "a"], 1)
-    text = ""
+    text = None
     try:
-        text = copy(hwnd)
-        return text
+        text = copied(hwnd)
+        return text_of(text)
     finally:
-        # Drawings that were selected in place of a text would move.
-        if text or caret or hands.has_halted():
+        # Drawings that were selected in place of a text would move with an arrow key.
+        if text == "" and not caret:
+            hands.end_selection(hwnd, "Escape")
+        elif text or caret or hands.has_halted():
             hands.end_selection(hwnd)
         if caret:
             Atspi.Text.set_caret_offset(*caret)

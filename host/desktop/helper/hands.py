@@ -286,10 +286,10 @@ def has_halted():
     return bool(_watch) and _watch.has_halted
 
 
-def end_selection(hwnd):
+def end_selection(hwnd, key="Right"):
     """Also when the user has stopped the steps: what they type is kept until then, and would replace all of it."""
     if windows.active() == hwnd:
-        tap(codes_of(["Right"]))
+        tap(codes_of([key]))
         windows.settle(hwnd)
         windows.settle(hwnd)  # as after a shortcut
 

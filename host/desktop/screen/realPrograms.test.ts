@@ -29,17 +29,28 @@ ${row("Item", "Price")}${row("Roses", "12")}${row("", "")}</table:table><text:p>
 const NARROW = `<office:automatic-styles><style:style style:name="narrow" style:family="table">
 <style:table-properties style:width="2.4cm" table:align="left"/></style:style></office:automatic-styles>`
 
-async function openOffice({ display, read }: Awaited<ReturnType<typeof openDesktop>>, name: string, content: string) {
+const SLIDE = `<office:body><office:presentation><draw:page><draw:frame svg:x="2cm" svg:y="2cm" svg:width="9cm" svg:height="4cm">
+<draw:text-box><text:p>Roses</text:p></draw:text-box></draw:frame></draw:page></office:presentation></office:body>`
+
+const KINDS: Readonly<Record<string, string>> = { fodp: "presentation", fods: "spreadsheet", fodt: "text" }
+
+async function openOffice(
+  { display, read }: Awaited<ReturnType<typeof openDesktop>>,
+  name: string,
+  content: string,
+  control = "A1",
+) {
   const file = join(display.folder, name)
-  const spaces = ["office", "style", "table", "text"].map(
-    (space) => `xmlns:${space}="urn:oasis:names:tc:opendocument:xmlns:${space}:1.0"`,
-  )
-  const kind = `application/vnd.oasis.opendocument.${name.endsWith("ods") ? "spreadsheet" : "text"}`
+  const spaces = ["draw:drawing", "office", "style", "svg:svg-compatible", "table", "text"].map((space) => {
+    const [short, long = short] = space.split(":")
+    return `xmlns:${short}="urn:oasis:names:tc:opendocument:xmlns:${long}:1.0"`
+  })
+  const kind = `application/vnd.oasis.opendocument.${KINDS[name.slice(-4)]}`
   const root = `<office:document ${spaces.join(" ")} office:version="1.3" office:mimetype="${kind}">`
   await writeFile(file, `<?xml version="1.0" encoding="UTF-8"?>\n${root}${content}</office:document>`)
   display.start("env", "SAL_USE_VCLPLUGIN=gtk3", "soffice", "--norestore", "--nologo", file)
   await vi.waitFor(() => display.window(name), 120_000)
-  await vi.waitFor(async () => assert.property(await read(name, { max: 600 }), "A1"), 120_000)
+  await vi.waitFor(async () => assert.property(await read(name, { max: 600 }), control), 120_000)
   return file
 }
 
@@ -148,6 +159,20 @@ test("a letter that was read is there when somebody types on, and a text for a f
     const [, text = ""] = (await readFile(file, "utf8")).split("<office:text")
     assert.equal(text.match(/(?<=>)[^<\s]+/g)?.join(" "), "Dear Anna Item Price Roses Red 12 Yours")
   }, 20_000)
+})
+
+test("a text can be copied again and again, and a slide without one is whole after the user's next Delete", async (context) => {
+  needs(context, [...OFFICE, "libreoffice-impress"])
+  const desktop = await openDesktop(context)
+  await openOffice(desktop, "Often.fodt", LETTER)
+  const copy = { type: "copy", all: true }
+  await desktop.done(Array(12).fill(copy), { window: "Often", allow_mouse: true })
+  const file = await openOffice(desktop, "Talk.fodp", SLIDE, "File")
+  const options = { window: "Talk", allow_mouse: true }
+  assert.include((await desktop.act([copy], options))[0]?.error, "no text is selected")
+  // Only what has changed is saved.
+  await desktop.display.run("xdotool", "key", "--delay", "150", "Delete", "Tab", "F2", "End", "s", "ctrl+s")
+  await vi.waitFor(async () => assert.include(await readFile(file, "utf8"), "Rosess"), 20_000)
 })
 
 test("a list that takes no typing into its cells is not said to hold the value, and opens no row by it", async (context) => {

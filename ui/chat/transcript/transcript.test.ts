@@ -61,8 +61,13 @@ for (const [name, segments, tree] of trees) {
 test.each([
   ["what the user wrote", "user", [text("[Ran 2 tool calls: x] Why?")], "[Ran 2 tool calls: x] Why?"],
   ["an answer without notes", "assistant", [text("[Ran 2 tool calls: x] Why?")], " Why?"],
-  ["an answer without thoughts", "assistant", [thought, text("One"), thought, text("Two")], "One\n\nTwo"],
-  ["thoughts that led to no answer", "assistant", [thought, text("")], "hm\n"],
+  [
+    "an answer without thoughts",
+    "assistant",
+    [thought, text("One\n\n"), thought, tools("a"), text("Two")],
+    "One\n\nTwo",
+  ],
+  ["thoughts that led to no answer", "assistant", [thought, text("")], "hm"],
 ] as const)("what is copied of a message: %s", (_, role, segments, copied) => {
   assert.equal(copyText({ role, segments }), copied)
 })

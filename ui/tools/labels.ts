@@ -53,11 +53,11 @@ export function toolDisplayName(name: string): string {
 const SUMMARY_CHARS = 70
 const DETAIL_CHARS = 4000
 
-/** What the row of a call says: its line, and all that the call is about where the line has room for the beginning alone. */
+/** What the row of a call says: its line, and all that the call is about where that has more letters or lines. */
 export function toolTrace(name: string, args: unknown): Pick<ToolStep, "label" | "detail"> {
   const label = toolTraceLabel(name, args)
   const summary = toolArgumentSummary(name, args)
-  if (inOneLine(summary).length <= SUMMARY_CHARS) return { label }
+  if (inOneLine(summary).length <= SUMMARY_CHARS && !summary.includes("\n")) return { label }
   return { label, detail: summary.length > DETAIL_CHARS ? `${summary.slice(0, DETAIL_CHARS)}…` : summary }
 }
 

@@ -24,9 +24,10 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
   const [isOpen, setIsOpen] = useState(false)
   const [name, ...summary] = step.label.split(" · ")
   const about = summary.join(" · ")
-  const isCut = about !== "" && step.detail !== undefined && inOneLine(step.detail).startsWith(about)
+  const whole = inOneLine(step.detail ?? "")
+  const isBeginning = about !== "" && whole.startsWith(about)
   // The open row has all of it below.
-  const shownAbout = isCut ? !isOpen && `${about}…` : about
+  const shownAbout = isBeginning ? !isOpen && (whole === about ? about : `${about}…`) : about
   const hasMore = Boolean(step.output || step.detail) || children.length > 0
   const waits = waitsForUser(step)
   const followed = isAtWork(node)
@@ -45,7 +46,7 @@ export function ToolStepRow({ node, canDecide }: ToolStepRowProps) {
         onToggle={hasMore ? () => setIsOpen(!isOpen) : undefined}
       />
       {step.picture && <img className="thumbnail" src={step.picture} alt={step.label} />}
-      {isOpen && <StepOutput step={step} isCode={isCut} />}
+      {isOpen && <StepOutput step={step} isCode={isBeginning} />}
       {waits && step.approval && <ToolApproval name={step.name} approval={step.approval} enabled={canDecide} />}
       {shown.length > 0 && (
         <ol className="thread">

@@ -17,11 +17,14 @@ async function draw(list: ReactElement) {
   return page
 }
 
-test("a long command shows that it goes on, and all of it on a press", async () => {
-  const command = `cat notes.md | ${"sort | ".repeat(20)}uniq`
+const pipe = `cat notes.md | ${"sort | ".repeat(20)}uniq`
+test.each([
+  ["a long command shows that it goes on", pipe, `${pipe.slice(0, 70)}…`],
+  ["a command of several lines stands in one", "cd a\nls", "cd a⏎ls"],
+])("%s, and all of it as it ran on a press", async (_, command, line) => {
   const step: ToolStep = { id: "s", name: "run_shell", status: "done", ...toolTrace("run_shell", { command }) }
   const page = await draw(<ToolStepList title="Steps" steps={[step]} />)
-  expect(page.textContent).toBe(`Run command${command.slice(0, 70)}…`)
+  expect(page.textContent).toBe(`Run command${line}`)
   await act(async () => page.querySelector("button")!.click())
   expect(page.textContent).toBe(`Run command${command}`)
 })

@@ -91,14 +91,13 @@ def copied(hwnd):
         return windows.display.get_selection_owner(windows.atom("CLIPBOARD"))
 
     with borrowed(""):
-        for _ in range(2):
+        # LibreOffice may pass over the first press, or only let go of the clipboard.
+        for seconds in (1, windows.PATIENCE_S - 1):
             last = owner()
             hands.press(hwnd, ["Control_L", "c"], 1)
-            if not windows.wait_until(lambda last=last: owner() != last):
-                return None
-            text = _clipboard.wait_for_text()
-            # LibreOffice may only let go of the clipboard, and copies at the next press.
-            if text or owner():
+            has_come = windows.wait_until(lambda last=last: owner() != last, seconds)
+            text = has_come and _clipboard.wait_for_text()
+            if text or (has_come and owner()):
                 return text or ""
     return None
 

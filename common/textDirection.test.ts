@@ -1,5 +1,5 @@
 import { assert, test } from "vitest"
-import { isMostlyRightToLeft, isRightToLeft, stretchesOf } from "./textDirection.ts"
+import { isMostlyRightToLeft, isRightToLeft, isSentenceFromTheRight, stretchesOf } from "./textDirection.ts"
 
 test.each<[text: string, isMostText: boolean, expected: boolean]>([
   ["«12» שלום, world", false, true],
@@ -34,3 +34,14 @@ test.each<[text: string, rightToLeft: boolean, shown: string]>([
   const marked = stretchesOf(text, rightToLeft).map((one) => (one.rightToLeft ? `‹${one.text}›` : one.text))
   assert.equal(marked.join(""), shown)
 })
+
+test.each([
+  ["הנה דוגמה ב-JavaScript:", true],
+  ["שלום John,", true],
+  ["Excel היא התוכנה המתאימה", true],
+  ["הכתובת שלך היא john.smith@example.com.", true],
+  ["שלום (shalom) is the Hebrew word for peace", false],
+  ["Thank you is תודה in Hebrew", false],
+])("a sentence runs as its words do, whatever names it has: %s", (text, expected) =>
+  assert.equal(isSentenceFromTheRight(text), expected),
+)

@@ -32,6 +32,17 @@ export function isMostlyRightToLeft(text: string): boolean {
   return letters.filter((letter) => FROM_THE_RIGHT.test(letter)).length > letters.length / 2
 }
 
+/**
+ * Whether a sentence runs from right to left, or a text that begins with it. Its words decide, but for foreign names, which
+ * begin with a capital.
+ */
+export function isSentenceFromTheRight(text: string): boolean {
+  if (!FROM_THE_RIGHT.test(text)) return false
+  const words = text.replace(CODE_AND_ADDRESSES, " ").match(/\S*@\S*|\p{L}[\p{L}\p{M}]*/gu) ?? []
+  const own = words.filter((word) => FROM_THE_RIGHT.test(word)).length
+  return own > 0 && own >= words.filter((word) => /^\p{Ll}[^@]*$/u.test(word)).length
+}
+
 export interface Stretch {
   readonly text: string
   readonly rightToLeft: boolean

@@ -1,6 +1,6 @@
 import type { MarkedToken, Token, Tokens } from "marked"
 import { type CSSProperties, memo } from "react"
-import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
+import { isRightToLeft, isSentenceFromTheRight } from "../../../common/textDirection.ts"
 import { cx } from "../../kit/index.ts"
 import { CodeBlock } from "./CodeBlock.tsx"
 import { Formula } from "./Formula.tsx"
@@ -29,7 +29,7 @@ interface BlockProps {
 }
 
 /** A sentence that begins with a foreign name runs as the answer does, not as the name. */
-const bearingOf = (text: string) => (isRightToLeft(text) === isMostlyRightToLeft(text) ? undefined : "as-answer")
+const bearingOf = (text: string) => (isRightToLeft(text) === isSentenceFromTheRight(text) ? undefined : "as-answer")
 
 const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
   switch (block.type) {

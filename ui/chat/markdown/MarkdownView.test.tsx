@@ -49,6 +49,12 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["amounts are no formulas", "$5 and **$6**, or $7 a month in US$", "$5 and $6, or $7 a month in US$"],
   ["what a restaurant costs is no formula", "A ($$) or B ($$$) from $15 ($$)", "A ($$) or B ($$$) from $15 ($$)"],
   ["nor is it on its line", "$$ · Thai\n\n$$–$$$ · Fish $$", "$$ · Thai$$–$$$ · Fish $$"],
+  [
+    "blanks may stand around its letters",
+    "where $$ m $$ is the mass and $$ a < b $$",
+    "where ⟦m⟧ is the mass and ⟦a < b⟧",
+  ],
+  ["prices of two lines are no formula", "$$ Thai [a](http://b.c/d_e)\n$$ Fish", "$$ Thai [a→http://b.c/d_e]/$$ Fish"],
   ["a formula may stand within a line", "So $$E = mc^2$$, or:\n\n$$ a = b $$", "So ⟦E = mc^2⟧, or:⟦a = b⟧"],
   ["also with blanks", "So $$ F = ma $$, or $$ \\pi $$.", "So ⟦F = ma⟧, or ⟦\\pi⟧."],
   ["a calculation goes on", "$$= 3 \\cdot 4$$\n\n$$∫ x dx$$\n\n$$ f(x)\n= 2 $$", "⟦= 3 \\cdot 4⟧⟦∫ x dx⟧⟦f(x)\n= 2⟧"],

@@ -1,6 +1,6 @@
 import "./markdown.css"
 import { memo, useEffect, useRef, useState } from "react"
-import { isMostlyRightToLeft } from "../../../common/textDirection.ts"
+import { isSentenceFromTheRight } from "../../../common/textDirection.ts"
 import { cx, useWasEver } from "../../kit/index.ts"
 import { closeOpenMarks } from "./closeOpenMarks.ts"
 import { KeptSelection } from "./KeptSelection.tsx"
@@ -57,7 +57,7 @@ const NOTHING = parseMarkdown("")
 function useDirection({ blocks }: ParsedMarkdown, streaming: boolean): "rtl" | "ltr" {
   const shown = useRef<("rtl" | "ltr")[]>([])
   const first = blocks.find(({ type, raw }) => type !== "code" && /\p{L}/u.test(raw))
-  const direction = isMostlyRightToLeft(first?.raw ?? "") ? "rtl" : "ltr"
+  const direction = isSentenceFromTheRight(first?.raw ?? "") ? "rtl" : "ltr"
   if (first && !shown.current.includes(direction)) shown.current.push(direction)
   return (streaming && shown.current.at(-1)) || direction
 }

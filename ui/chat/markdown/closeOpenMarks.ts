@@ -16,7 +16,7 @@ const FORMULA = new RegExp(
 )
 /** Whether a long line was ended or wrapped is known by the next word, label or link. */
 const NEXT_WORD =
-  /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\u{10ffff}]{0,20}|[\p{Ll}\p{Lo}][^\n.!?:：]{0,19}|\*\*[^*\n]{0,40}\*{0,2}|\[[^\]\n]*(?:\](?:\([^)\n]*)?)?)$/u
+  /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\u{10ffff}]{0,20}|[\p{Ll}\p{Lo}][^\n.!?:：。！？]{0,19}|\*\*[^*\n]{0,40}\*{0,2}|\[[^\]\n]*(?:\](?:\([^)\n]*)?)?)$/u
 /** Another one may follow: "$9 ($$)" is no formula. What closes one is shown at once. */
 const FIRST_DOLLAR = new RegExp(String.raw`(^|[\s(])\$+$(?<!(?=\$\$${FORMULA_TEXT})\$\$[^$]+\$+)`, "u")
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g

@@ -603,6 +603,14 @@ test("a name that runs over the end of a page is redacted on both, whatever stan
       assert.match(await reader.read(await pdfTasks.drawToRead(file, page, 0, facts.bars?.get(page))), words),
     )
 
+  // The lines of a company's footer stand side by side.
+  const letter = await PDFDocument.load(await plainPdf(...pages))
+  for (const x of [50, 220, 390])
+    letter
+      .getPage(0)
+      .drawText("Harbour Joinery\n8 Mill Lane\nHarwich\nTel. 555 210", { x, y: 90, size: 9, lineHeight: 11 })
+  assert.isTrue((await edit(await letter.save(), name)).check.redactionVerified)
+
   // One part alone is still readable on the other page.
   const there = await plainPdf(...pages, "Maria Keller")
   assert.isFalse((await edit(there, { ...name, pages: "3" })).check.redactionVerified)

@@ -11,7 +11,7 @@ export interface DividedWording {
 
 /** All lines of a paragraph are equally far apart, but for so much. */
 const ROUNDING = 0.05
-/** Notes, addresses and numbers at the foot or the head of a page have fewer lines. */
+/** Notes, addresses and numbers at the foot or the head of a page have fewer lines, of which some stand side by side. */
 const MOST_BESIDE = 12
 
 /**
@@ -88,9 +88,10 @@ interface TextLine {
 
 /** Those with nothing of their paragraph below (-1) or above (1), and only a few lines at all. */
 function edgeLines(lines: readonly TextLine[], side: 1 | -1, spacing: number): TextLine[] {
+  const byHeight = lines.toSorted((a, b) => a.y - b.y)
   return lines.filter(
     (line) =>
-      beyond(line, lines, side).length <= MOST_BESIDE &&
+      rowCount(beyond(line, byHeight, side)) <= MOST_BESIDE &&
       Math.abs(roomBeside(line, lines, side) / line.size / spacing - 1) > ROUNDING,
   )
 }
@@ -98,6 +99,10 @@ function edgeLines(lines: readonly TextLine[], side: 1 | -1, spacing: number): T
 /** The lines below (-1) or above (1). */
 const beyond = (line: TextLine, lines: readonly TextLine[], side: 1 | -1): TextLine[] =>
   lines.filter(({ angle, y }) => angle === line.angle && side * (y - line.y) > line.size / 2)
+
+/** How many rows of lines there are, which are sorted by their height. */
+const rowCount = (lines: readonly TextLine[]): number =>
+  lines.filter(({ y, size }, index) => index === 0 || y - lines[index - 1]!.y > size / 2).length
 
 const roomBeside = (line: TextLine, lines: readonly TextLine[], side: 1 | -1): number =>
   Math.min(

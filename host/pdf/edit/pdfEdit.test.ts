@@ -611,9 +611,14 @@ test("a name that runs over the end of a page is redacted on both, whatever stan
       .drawText("Harbour Joinery\n8 Mill Lane\nHarwich\nTel. 555 210", { x, y: 90, size: 9, lineHeight: 11 })
   assert.isTrue((await edit(await letter.save(), name)).check.redactionVerified)
 
-  // One part alone is still readable on the other page.
-  const there = await plainPdf(...pages, "Maria Keller")
-  assert.isFalse((await edit(there, { ...name, pages: "3" })).check.redactionVerified)
+  // One part alone is still readable where another place was meant, also when the other part is in a picture now.
+  const [first, second] = pages as [string, string]
+  for (const [there, place] of [
+    [[first, second, "Maria Keller"], { pages: "3" }],
+    [[`Maria Keller:\n${first}`, second], { pages: "1" }],
+    [[`Maria Keller:\n${first}`, second], { nth: 1 }],
+  ] as const)
+    assert.isFalse((await edit(await plainPdf(...there), { ...name, ...place })).check.redactionVerified)
   await expect(edit(await plainPdf("To Maria\nand others", "From\nKeller"), name)).rejects.toThrow("is not in the text")
   await expect(edit(await plainPdf(...pages), { ...name, op: "highlight" })).rejects.toThrow("is not in the text")
 })

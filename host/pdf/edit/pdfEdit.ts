@@ -1,6 +1,7 @@
 import { PDFName, type PDFPage, PDFPageLeaf, PDFPageTree } from "@cantoo/pdf-lib"
 import { readWhole } from "../../files/readWhole.ts"
 import { isUnexpected, openPdf, reasonOf, savePdf } from "../document.ts"
+import { leftOutOf } from "../redact/blackBoxes.ts"
 import { coverAnnotations } from "../redact/coverAnnotations.ts"
 import { forgetPages } from "../redact/forgetPages.ts"
 import { forgetWordings } from "../redact/forgetWordings.ts"
@@ -9,6 +10,7 @@ import type { EditedFacts } from "../redact/verify.ts"
 import { Wordings } from "../redact/wordings.ts"
 import { findOnPage } from "../text/findOnPage.ts"
 import { metrics } from "../text/helvetica.ts"
+import { findOverPageEnd } from "../text/overPageEnd.ts"
 import { type ReadManyPages, TextSource } from "../text/textSource.ts"
 import { flattenForm, setField } from "./fields.ts"
 import { isDrawnAnew, refuseHiddenForm } from "./hiddenForm.ts"
@@ -110,6 +112,7 @@ export async function editPdf(
       losesSignature: isSigned && !added,
       facts: {
         ...redactions,
+        dividedStrings: await dividedWordings(editing),
         redactedStrings: editing.redactedWordings,
         replacedStrings: editing.replacedWordings,
         removedStrings: editing.removedWordings,
@@ -246,6 +249,25 @@ async function carryOutRedactions(editing: PdfEditing): Promise<Partial<EditedFa
       )
   }
   return { ...seen, redactedPages: numbers }
+}
+
+/** Redacted words that are left where they run over the end of a page, of which one part can be in a picture now. */
+async function dividedWordings(editing: PdfEditing): Promise<string[]> {
+  const { pages, redacted, redactedWordings } = editing
+  const left: string[] = []
+  for (const [index, next] of pages.entries()) {
+    const page = pages[index - 1]
+    if (!page || !(redacted.has(page) || redacted.has(next))) continue
+    const [layer, nextLayer] = await editing.layersOf([page, next])
+    for (const wording of redactedWordings) {
+      const divided = findOverPageEnd(layer!, nextLayer!, wording)
+      const isLeft =
+        divided?.beginning.some(leftOutOf(redacted.get(page) ?? [])) ||
+        divided?.end.some(leftOutOf(redacted.get(next) ?? []))
+      if (isLeft) left.push(wording)
+    }
+  }
+  return left
 }
 
 /** Replaced words that stand elsewhere on a page that became a picture, where no search finds them any more. */

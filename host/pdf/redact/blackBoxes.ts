@@ -40,8 +40,6 @@ export function stillVisible(
   layer: PageTextLayer,
   glyphs: PageGlyphs,
 ): string[] {
-  const isLeftOut = ({ run, from, to }: RunSlice) =>
-    !hidden.some((slice) => slice.run === run && slice.from <= from && slice.to >= to)
   const isOutside = outside(hidden, glyphs)
   const covered = coveredGlyphs(glyphs)
   const isVisible = (index: number) =>
@@ -52,9 +50,15 @@ export function stillVisible(
     for (const { text, normMap } of readings)
       for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length))
         if (normMap.slice(at, at + wanted.length).some(isVisible)) return true
-    return findOnPage(layer, wording).flat().some(isLeftOut)
+    return findOnPage(layer, wording).flat().some(leftOutOf(hidden))
   })
 }
+
+/** Tells of a part of the page's text whether it is more than what is hidden. */
+export const leftOutOf =
+  (hidden: readonly PlacedSlice[]) =>
+  ({ run, from, to }: RunSlice): boolean =>
+    !hidden.some((slice) => slice.run === run && slice.from <= from && slice.to >= to)
 
 /** Tells of a character whether the picture has its place, and not in a box. */
 export function outside(hidden: readonly PlacedSlice[], glyphs: PageGlyphs): (index: number) => boolean {

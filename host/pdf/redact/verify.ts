@@ -32,6 +32,8 @@ export interface EditedFacts {
   readonly wholeStrings?: readonly string[]
   /** Redacted wordings that pictures of pages still show. */
   readonly visibleWords?: readonly VisibleWords[]
+  /** Redacted wordings that were left where they run over the end of a page that is a picture now. */
+  readonly dividedStrings?: readonly string[]
   /** Other pages that are pictures, in which nobody could look for the redacted wordings. */
   readonly unreadPages?: readonly number[]
   /** Scans in which text recognition can have missed some. */
@@ -60,6 +62,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
     redactedPages = [],
     wholeStrings = [],
     visibleWords = [],
+    dividedStrings = [],
     unreadPages = [],
     cutAnswers = [],
   } = facts
@@ -106,6 +109,7 @@ export async function verify(bytes: Uint8Array, texts: TextSource, facts: Edited
       // A phrase can go on over the end of a page.
       const whole = [layers.map((layer) => layer.readings[0]!.text).join("")]
       const isOverEnd = (wording: string) =>
+        dividedStrings.includes(wording) ||
         layers.some((layer, index) => index > 0 && findOverPageEnd(layers[index - 1]!, layer, wording))
       add(
         redactedStrings.filter(

@@ -157,6 +157,78 @@ const cases: [string, PdfTextRun[], string][] = [
     "Time | Mon | Tue | Wed\n8:00 | German in hall 2 | Music |\n9:00 |  |  | Art\n10:00 |  |  | Art",
   ],
   [
+    "such a table is found below other lines",
+    page(
+      [
+        [0, "Acme", { y: 726 }],
+        [100, "London", { y: 726 }],
+      ],
+      [
+        [0, "Inv.", { y: 700 }],
+        [100, "2026-114", { y: 700 }],
+      ],
+      [
+        [0, "No", { y: 674 }],
+        [30, "Work", { y: 674 }],
+        [100, "Total", { y: 674 }],
+      ],
+      [
+        [15, "1", { y: 661 }],
+        [100, "900", { y: 661 }],
+      ],
+      [
+        [15, "2", { y: 635 }],
+        [30, "Report", { y: 635 }],
+        [100, "400", { y: 635 }],
+      ],
+      [[30, "Advice", { y: 661 }]],
+      [[30, "on site", { y: 648 }]],
+    ),
+    "Acme London\nInv. 2026-114\nNo | Work | Total\n1 | Advice on site | 900\n2 | Report | 400",
+  ],
+  [
+    "no half of a text is taken for a cell",
+    page(
+      [
+        [0, "Item"],
+        [60, "Air"],
+        [120, "Land"],
+        [180, "Note"],
+      ],
+      [
+        [0, "Tin"],
+        [60, "20"],
+      ],
+      [
+        [0, "Zinc"],
+        [60, "30"],
+      ],
+      [[120, "200 as sum of", { y: 688 }]],
+      [[120, "both", { y: 676 }]],
+    ),
+    "Item | Air | Land | Note\nTin | 20 |  |\nZinc | 30 |  |\n200 as sum of\nboth",
+  ],
+  [
+    "numbered program lines with names beside them are no such table",
+    page(
+      [
+        [70, "1"],
+        [90, "\\newif\\a", { isMonospaced: true }],
+      ],
+      [
+        [70, "2"],
+        [90, "\\newif\\b", { isMonospaced: true }],
+      ],
+      [[40, "\\name", { isMonospaced: true }]],
+      [[40, "\\more", { isMonospaced: true }]],
+      [
+        [70, "3", { y: 676 }],
+        [90, "\\def\\name", { y: 676, isMonospaced: true }],
+      ],
+    ),
+    "1 \\newif\\a\n2 \\newif\\b\n\\name\n\\more\n3 \\def\\name",
+  ],
+  [
     "a heading on the left of its figures is theirs",
     page(
       [

@@ -8,19 +8,23 @@ import { APART, type LineWord, type TextLine } from "./textLines.ts"
 export function rowsIn(drawn: readonly TextLine[]): ReadonlyMap<TextLine, string> {
   const rows = new Map<TextLine, string>()
   const lines = facingTheirTable(drawn)
+  let late: { from: number; to: number } | undefined
   for (let first = 0; first < lines.length; first++) {
-    if (!hasCells(lines[first]!) || rows.has(lines[first]!)) continue
-    const filled = addRowsWithLateCells(rows, lines, first)
-    if (filled > 0) {
-      first += filled - 1
+    if (late?.from !== first) {
+      if (!hasCells(lines[first]!) || rows.has(lines[first]!)) continue
+      if (!late || late.from < first) late = addRowsWithLateCells(rows, lines, first)
+    }
+    if (late?.from === first) {
+      first = late.to - 1
       continue
     }
+    const free = lines.slice(0, late?.from)
     // Rows can stand far apart, or have cells of many lines. Only what is a table as a whole is taken for one with such.
-    const whole = blockFrom(lines, first, true)
+    const whole = blockFrom(free, first, true)
     // What stands close below a table may have columns of its own.
     const inner = whole.slice(0, whole.findLastIndex(hasCells) + 1)
     const table = [whole, inner].find((one) => isEven(one) && addRows(rows, one, true))
-    const block = table ?? blockFrom(lines, first, false)
+    const block = table ?? blockFrom(free, first, false)
     if (!table) addRows(rows, block, false)
     first += block.length - 1
   }
@@ -65,23 +69,26 @@ function addRows(rows: Map<TextLine, string>, block: readonly TextLine[], hasHig
 /** As a part of the letters' size. */
 const ROOM = 2.2
 
-/** How many lines are the rows of a table whose other cells are drawn after them; 0 when there is none. */
-function addRowsWithLateCells(rows: Map<TextLine, string>, lines: readonly TextLine[], first: number): number {
+/** From where to where the rows of a table stand whose other cells are drawn after them, when there is one. */
+function addRowsWithLateCells(rows: Map<TextLine, string>, lines: readonly TextLine[], first: number) {
   const isHigher = (line: TextLine, index: number) => index > first && line.y > lines[index - 1]!.y + line.size / 2
   const next = lines.findIndex(isHigher)
-  if (next < 0) return 0
-  const later = lines.slice(next).filter((line) => !rows.has(line))
-  const block = lines.slice(first, next)
-  const isEnd = (end: number) => end === block.length || isBehindRoom(block[end - 1]!, block[end]!, later)
-  const ends = block.map((_, index) => index + 1).filter(isEnd)
-  if (!rowsWithLateCells(block.slice(0, ends[0]), later)) return 0
+  // Numbered program lines have names beside them.
+  if (next < 0 || lines[first]!.isMonospaced) return undefined
+  const later = lines.slice(next).filter((line) => !rows.has(line) && !line.isMonospaced)
+  const isEnd = (end: number) => end === next || isBehindRoom(lines[end - 1]!, lines[end]!, later)
+  const ends = [...lines.keys()].slice(first + 1, next + 1).filter(isEnd)
+  // Other lines can stand above it.
+  const from = [first, ...ends.slice(0, -1)].find((start, index) =>
+    rowsWithLateCells(lines.slice(start, ends[index]), later),
+  )
   // Rows can also have room between them. They share their columns, and what has others is no part of the table.
-  for (const end of ends.reverse()) {
-    const table = rowsWithLateCells(block.slice(0, end), later)
-    for (const [line, row] of table ?? []) rows.set(line, row)
-    if (table) return end
+  for (const to of ends.reverse()) {
+    const table = from !== undefined && to > from && rowsWithLateCells(lines.slice(from, to), later)
+    for (const [line, row] of table || []) rows.set(line, row)
+    if (table) return { from, to }
   }
-  return 0
+  return undefined
 }
 
 function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[]): Map<TextLine, string> | undefined {
@@ -98,6 +105,8 @@ function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[
     const placed = later.filter(({ words }) => words.some((word) => late.has(word)))
     // Other columns of the page have lines that only fit in part.
     if (placed.length === 0 || placed.some(({ words }) => !words.every((word) => late.has(word)))) continue
+    // A cell is read as a whole.
+    if (later.some((line) => !placed.includes(line) && placed.some((other) => isNextTo(line, other)))) continue
     const rows = new Map(placed.map((line) => [line, ""]))
     for (const { pieces, line } of table) {
       const others = [...late.values()].filter(({ row }) => row === line).map(({ word }) => word)
@@ -109,6 +118,10 @@ function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[
   }
   return undefined
 }
+
+/** Whether one line stands right above or below another. */
+const isNextTo = (one: TextLine, other: TextLine): boolean =>
+  isIn(one, other) && Math.abs(Math.abs(one.y - other.y) / one.size - 1.2) < 0.3
 
 const isAcross = ({ words }: TextLine, columns: readonly Column[]): boolean =>
   columns.filter((column) => words.some((word) => isIn(word, column))).length > 1

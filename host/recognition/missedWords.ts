@@ -58,16 +58,20 @@ function placeFor({ x0, x1, y0 }: Bbox, lines: readonly ReadLine[]): number {
   return inColumn[0] ? lines.indexOf(inColumn[0]) : lines.length
 }
 
-/** Words that stand together. Between cells there is more room. */
+/** Words that stand together, with the signs beside them. Between cells there is more room. */
 function phrasesOf(words: readonly Word[]): Word[][] {
   const phrases: Word[][] = []
-  for (const word of words.filter(({ text }) => /[\p{L}\p{N}]/u.test(text))) {
-    const end = phrases.at(-1)?.at(-1)?.bbox.x1 ?? Number.NEGATIVE_INFINITY
-    if (word.bbox.x0 - end > word.bbox.y1 - word.bbox.y0) phrases.push([])
+  for (const word of words) {
+    const before = phrases.at(-1)?.at(-1)
+    // A dash alone is no measure.
+    const size = Math.max(heightOf(word), before ? heightOf(before) : 0)
+    if (!before || word.bbox.x0 - before.bbox.x1 > size) phrases.push([])
     phrases.at(-1)!.push(word)
   }
-  return phrases
+  return phrases.filter((phrase) => phrase.some(({ text }) => /[\p{L}\p{N}]/u.test(text)))
 }
+
+const heightOf = ({ bbox }: Word): number => bbox.y1 - bbox.y0
 
 /** Whether two words or lines share a place. */
 function isBeside(a: Bbox, b: Bbox): boolean {

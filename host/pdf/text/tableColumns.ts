@@ -121,7 +121,7 @@ function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[
 
 /** Whether one line stands right above or below another. */
 const isNextTo = (one: TextLine, other: TextLine): boolean =>
-  isIn(one, other) && Math.abs(Math.abs(one.y - other.y) / one.size - 1.2) < 0.3
+  isIn(one, other) && Math.abs(Math.abs(one.y - other.y) / one.size - 1.3) < 0.4
 
 const isAcross = ({ words }: TextLine, columns: readonly Column[]): boolean =>
   columns.filter((column) => words.some((word) => isIn(word, column))).length > 1

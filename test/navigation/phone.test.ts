@@ -77,6 +77,8 @@ test("an artifact comes up by itself, but not over what somebody writes, and the
   await app.page("history.back()")
   await app.waitUntil(`!document.querySelector(".phone-sheet")`)
   assert.equal(await app.page(`document.querySelector("textarea").value`), "In blue, please")
+  // Nothing that was entered there is lost.
+  assert.isTrue(await app.page(`document.querySelector(".page-shelf iframe") !== null`))
   await app.click("Back")
   await app.waitFor("Open a shared chat")
 })

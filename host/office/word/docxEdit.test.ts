@@ -169,6 +169,9 @@ test("who takes back what they have proposed leaves no trace of it, and of other
   assert.equal(bodyOf(change([{ paragraph: 2, delete_row: true }], row)), bodyOf(document))
   assert.equal(bodyOf(change([{ paragraph: 4, delete: true }], text)), bodyOf(document))
   assert.match(bodyOf(change([{ paragraph: 4, delete: true }], text, "Ben")), /<w:delText[^>]*>New/)
+  // A new text in a paragraph that was there before.
+  const filled = wordFile(`<w:p><w:ins w:id="1" w:author="Ada">${run("New")}</w:ins></w:p>${next}`)
+  assert.match(bodyOf(change([{ paragraph: 0, delete: true }], filled)), /<w:delText[^>]*>New/)
 })
 
 test.each([false, true])("the empty cell beside a label is filled, as a tracked change: %s", (trackChanges) => {

@@ -38,9 +38,11 @@ export function revisionTag(name: "w:ins" | "w:del" | "w:pPrChange", revision: R
  */
 export function isOwnProposal(xml: string, { author }: Revision): boolean {
   const isOwn = (tag = "") => tag.includes(` w:author="${xmlAttr(author)}"`)
-  const head = xml.slice(0, xml.search(/<w:(?:tc|r)[\s>]|<\/w:pPr>|$/))
+  // What stands on its mark: the text of an old paragraph can be new, too.
+  const [properties = ""] =
+    /^<w:p(?:\s[^>]*)?>\s*<w:pPr>.*?<\/w:pPr>|^<w:tr(?:\s[^>]*)?>(?:(?!<w:tc[\s>]).)*<\/w:trPr>/s.exec(xml) ?? []
   const others = xml.replace(/(<w:ins\s[^>]*(?<!\/)>).*?<\/w:ins>/gs, (all, tag) => (isOwn(tag) ? "" : all))
-  return isOwn(/<w:ins\s[^>]*>/.exec(head)?.[0]) && !/<w:r[\s>]/.test(others)
+  return isOwn(/<w:ins\s[^>]*>/.exec(properties)?.[0]) && !/<w:r[\s>]/.test(others)
 }
 
 /** The properties of a paragraph, with the change on its paragraph mark. */

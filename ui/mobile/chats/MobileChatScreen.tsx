@@ -144,10 +144,11 @@ function ChatActions({ chatId, open, onClose, onChoose }: ChatActionsProps) {
 /** What was made in the chat covers it once its card is pressed. Every way back leads to the chat. */
 function ArtifactSheet({ chatId }: { chatId: string }) {
   const isOpen = useAppStore(({ chats, ui }) => ui.coveredChatId === chatId && Boolean(chats[chatId]?.artifacts.length))
-  const { closeArtifacts } = useAppStore.getState()
+  // Whoever looks at the chat meanwhile finds the page as it was.
+  const goBack = () => useAppStore.getState().patchUI({ coveredChatId: null })
   return (
-    <BottomSheet open={isOpen} onClose={closeArtifacts} full title="Artifacts">
-      <button type="button" className="back-to-chat" onClick={closeArtifacts}>
+    <BottomSheet open={isOpen} onClose={goBack} full title="Artifacts">
+      <button type="button" className="back-to-chat" onClick={goBack}>
         <ChevronLeft className="i i20" /> Back to the chat
       </button>
       <ArtifactPanel chatId={chatId} />

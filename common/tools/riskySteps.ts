@@ -86,25 +86,21 @@ export interface StepControl extends NamedControl {
 
 /** Whether a step on a web page may send or delete something. */
 export function isRiskyBrowserStep(step: JsonRecord, control: StepControl = {}): boolean {
-  return isRisky(BROWSER_STEPS, step, [step.text, step.match, step.key], step.selector, control)
+  return isRisky(BROWSER_STEPS, step, [step.text, step.match, step.selector, step.key], control)
 }
 
 /** The same for a step in a program of the desktop. */
 export function isRiskyDesktopStep(step: JsonRecord, control: StepControl = {}): boolean {
-  return isRisky(DESKTOP_STEPS, step, [step.name, step.name_contains, step.key], step.automation_id, control)
+  return isRisky(DESKTOP_STEPS, step, [step.name, step.name_contains, step.automation_id, step.key], control)
 }
 
 function isRisky(
   effects: Readonly<Record<string, Effect>>,
   step: JsonRecord,
-  called: readonly unknown[],
-  selector: unknown,
+  names: readonly unknown[],
   control: StepControl,
 ): boolean {
   const type = stepType(step)
-  // "button[type=submit]" may log in, search or pay: what stands on a button says it.
-  const isTold = control.kind === "button" && /[\p{L}\d]/u.test(control.label ?? "")
-  const names = isTold ? called : [...called, selector]
   const label = judgedLabel(step.mark, control)
   switch (Object.hasOwn(effects, type) ? effects[type]! : "press") {
     case "nothing":

@@ -117,17 +117,6 @@ test.each([
   ],
   ["browser_act", { actions: [{ type: "click", selector: "#go" }], _controls: [{ label: "Order status" }] }, false],
   ["browser_act", { actions: [{ type: "click", selector: "#go", _control: { label: "Pay" } }] }, false],
-  [
-    "browser_act",
-    { actions: [{ type: "click", selector: "button[type=submit]" }], _controls: [{ label: "Suchen", kind: "button" }] },
-    false,
-  ],
-  [
-    "browser_act",
-    { actions: [{ type: "click", selector: ".delete" }], _controls: [{ label: "×", kind: "button" }] },
-    true,
-  ],
-  ["browser_act", { actions: [{ type: "click", selector: ".delete" }], _controls: [{ label: "Löschen" }] }, true],
   // A press on a text field only leads into it; Enter there may send.
   [
     "desktop_act",

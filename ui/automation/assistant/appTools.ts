@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { namesApart } from "../../../common/findNamed.ts"
 import { asText } from "../../../common/json.ts"
 import type { Settings } from "../../../common/records/settings.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
@@ -14,7 +15,7 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { resolveLibraryDocRef } from "./references.ts"
+import { namedLibraryDocs, resolveLibraryDocRef } from "./references.ts"
 import { SETTABLE_SETTINGS, settableKeys, settingValue } from "./settableSettings.ts"
 
 export const changeSetting: AssistantTool = {
@@ -93,9 +94,10 @@ export const manageLibrary: AssistantTool = {
 
     const count = countOf(found.length, "document")
     const titles = found.map(({ title }) => title)
+    const asked = namesApart(namedLibraryDocs(useAppStore.getState()), found)
     const question = {
       title: "Delete Library documents",
-      text: `Permanently delete ${count} from the Library: ${quoted(titles)}.`,
+      text: `Permanently delete ${count} from the Library: ${asked}.`,
       confirmLabel: `Delete ${count}`,
       danger: true,
     }

@@ -88,7 +88,7 @@ const refusals: readonly (readonly [name: string, tool: string, args: Record<str
   ["an unknown mode", "set_chat_config", { chat: "March", permission_mode: "plan" }, "review, readonly, auto, bypass"],
   ["an engine that is switched off", "set_chat_config", { chat: "March", engine: "codex" }, "not available here"],
   ["one title for two chats", "set_chat_config", { chats: ["March", "April"], title: "May" }, "renames ONE chat"],
-  ["a name that two projects hold", "manage_projects", { action: "open", project: "e" }, "matches more than one"],
+  ["a name that two projects hold", "manage_projects", { action: "open", project: "e" }, "matches 2 projects"],
   ["a project that exists", "manage_projects", { action: "create", name: "LEDGER" }, "already exists"],
   ["a word for a number", "change_setting", { setting: "fontScale", value: "big" }, "needs a number"],
   ["a setting of its own making", "change_setting", { setting: "keepSignedIn", value: true }, "not a settable setting"],
@@ -109,12 +109,45 @@ test("a model that writes false as text switches a setting off", async () => {
 test("a project is known by its name in other capitals, and by its exact one before others", async () => {
   for (const name of ["Straße", "Strasse", "İstanbul"]) app().createProject(name)
   const named = (name: string) => resolveProjectRef(app(), name)?.name
-  assert.deepEqual(["strasse", "Strasse", "istanbul", "ISTAN"].map(named), [
-    "Straße",
-    "Strasse",
-    "İstanbul",
-    "İstanbul",
-  ])
+  assert.deepEqual(["Strasse", "istanbul", "ISTAN"].map(named), ["Strasse", "İstanbul", "İstanbul"])
+  assert.throws(() => named("strasse"), "matches 2 projects")
+})
+
+test("of two projects with one name neither is deleted, until it is named by its id", async () => {
+  const [, newer] = ["/2025", "/2026"].map((folder) => app().createProject("Taxes", folder))
+  const { error } = await call("manage_projects", { action: "delete", project: "taxes" })
+  for (const told of ["matches 2 projects", newer!, "folder /2025", "folder /2026"]) assert.include(error, told)
+  const asked = answerNext(true)
+  await call("manage_projects", { action: "delete", project: newer })
+  assert.include(await asked, 'the project "Taxes" (folder /2026')
+  assert.deepEqual(
+    app().projects.flatMap(({ name, path }) => (name === "Taxes" ? path : [])),
+    ["/2025"],
+  )
+})
+
+test("of two chats with one title the one that is not archived is meant, unless it is to be brought back", async () => {
+  const house = app().projects.find(({ name }) => name === "House")!.id
+  const [archived, shown] = [1, 2].map(() => app().createChat(house, { title: "Weekly report" }))
+  app().archiveChats([archived!], true)
+  const { id } = await call("read_chat", { chat: "weekly report" })
+  assert.equal(id, shown)
+  const asked = answerNext(false)
+  await call("manage_chats", { action: "delete", chats: [archived] })
+  assert.include(await asked, '"Weekly report" (archived, in "House"')
+  await call("manage_chats", { action: "unarchive", chats: ["Weekly report"] })
+  assert.isUndefined(app().chats[archived!]!.archived)
+  const refused = await call("manage_chats", { action: "archive", chats: ["Heating", "Weekly report"] })
+  assert.include(refused.error, "matches 2 chats")
+  assert.isUndefined(app().chats[idOf("Heating")]!.archived)
+})
+
+test("a chat goes into the group of its own project", async () => {
+  const house = app().projects.find(({ name }) => name === "House")!.id
+  const banks = app().createGroup(house, "Banks")
+  const { destination } = await call("move_chats", { chats: ["Heating"], group: "banks" })
+  assert.equal(destination, '"House" › "Banks"')
+  assert.equal(app().projects.find(({ id }) => id === house)!.groups[0]!.id, banks)
 })
 
 test("a search finds messages with all words, two of a chat, and shows them", async () => {

@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { namesApart } from "../../../common/findNamed.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
@@ -11,8 +12,9 @@ import {
   requireConsent,
   resolveAll,
   textsIn,
+  unlessEmpty,
 } from "./assistantTool.ts"
-import { resolveChatRef } from "./references.ts"
+import { namedChats, resolveChatRef } from "./references.ts"
 
 const ACTIONS = ["archive", "unarchive", "delete", "close", "open", "fork"] as const
 
@@ -25,18 +27,19 @@ export const manageChats: AssistantTool = {
       "chats*": list(text(), "Chat ids (or exact titles) to act on. Never the Assistant itself."),
     },
   ),
-  run(args, context) {
+  async run(args, context) {
     const given = asText(args.action)
     const action = oneOf(ACTIONS, given, `Unknown action "${given}". Use ${ACTIONS.join("/")}.`)
-    const { found } = resolveAll(textsIn(args, "chats"), (reference) =>
-      resolveChatRef(useAppStore.getState(), reference),
+    const isArchived = ({ archived }: Chat) => archived === true
+    const { found, missing } = resolveAll(textsIn(args, "chats"), (reference) =>
+      resolveChatRef(useAppStore.getState(), reference, action === "unarchive" ? isArchived : undefined),
     )
     if (found.length === 0) {
       throw new Error(
         "No matching chats (none resolved, or they were the Assistant / a library doc). Get ids from workspace_map or search_conversations.",
       )
     }
-    return actions[action](found, context)
+    return { ...(await actions[action](found, context)), not_found: unlessEmpty(missing) }
   },
 }
 
@@ -66,7 +69,7 @@ const actions: Readonly<Record<(typeof ACTIONS)[number], Action>> = {
     const count = countOf(chats.length, "chat")
     const question = {
       title: "Delete chats",
-      text: `Permanently delete ${count}: ${titlesOf(chats)}. This cannot be undone.`,
+      text: `Permanently delete ${count}: ${namesApart(namedChats(useAppStore.getState()), chats)}. This cannot be undone.`,
       confirmLabel: `Delete ${count}`,
       danger: true,
     }

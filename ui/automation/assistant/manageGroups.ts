@@ -1,6 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
+import { namesApart } from "../../../common/findNamed.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
-import { type ChatGroup, type GroupColor, groupColorNames, type Project } from "../../../common/records/workspace.ts"
+import { type GroupColor, groupColorNames } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
@@ -11,7 +12,7 @@ import {
   requireConsent,
   textIn,
 } from "./assistantTool.ts"
-import { findGroup, resolveProjectRef } from "./references.ts"
+import { findGroup, type GroupPlace, namedProjects, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "recolor"] as const
 
@@ -35,14 +36,11 @@ export const manageGroups: AssistantTool = {
     const request = { name: textIn(args, "name"), color: readColor(textIn(args, "color").toLowerCase()) }
     const projectName = textIn(args, "project")
     if (action === "create") return createGroup(projectName, request, context)
-    const place = findGroup(useAppStore.getState(), asText(args.group), projectName)
+    const state = useAppStore.getState()
+    const place = findGroup(state, asText(args.group), projectName, state.activeProjectId)
     if (!place) {
-      const group = asText(args.group)
-      throw new Error(
-        projectName
-          ? `No group matches "${group}" in that project. Call workspace_map for its groups.`
-          : `No group matches "${group}" (or the name exists in more than one project - pass \`project\` too).`,
-      )
+      const where = projectName ? " in that project" : ""
+      throw new Error(`No group matches "${asText(args.group)}"${where}. Call workspace_map for the groups.`)
     }
     return actions[action](place, request, context)
   },
@@ -86,12 +84,7 @@ async function createGroup(
   return { action: "create", id, name, project: project.name, project_id: project.id, note }
 }
 
-interface Place {
-  readonly project: Project
-  readonly group: ChatGroup
-}
-
-type Action = (place: Place, request: Request, context: AssistantToolContext) => JsonRecord | Promise<JsonRecord>
+type Action = (place: GroupPlace, request: Request, context: AssistantToolContext) => JsonRecord | Promise<JsonRecord>
 
 const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Action>> = {
   async rename({ project, group }, { name: to }, context) {
@@ -117,7 +110,7 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     const kept = `Its ${countOf(count, "chat")} are KEPT - they move to the top level of the project.`
     const question = {
       title: "Delete group",
-      text: `Delete the group ${quoted([group.name])} from ${quoted([project.name])}. ${kept}`,
+      text: `Delete the group ${quoted([group.name])} from ${namesApart(namedProjects(useAppStore.getState()), [project])}. ${kept}`,
       confirmLabel: "Delete group",
       danger: true,
     }

@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { namesApart } from "../../../common/findNamed.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
@@ -13,7 +14,7 @@ import {
   textIn,
 } from "./assistantTool.ts"
 import { riskOfFolder } from "./ownRights.ts"
-import { isWorkspaceChat, resolveProjectRef } from "./references.ts"
+import { isWorkspaceChat, namedProjects, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "set_folder", "open"] as const
 
@@ -37,9 +38,7 @@ export const manageProjects: AssistantTool = {
     if (action === "create") return createProject(request, context)
     const project = resolveProjectRef(useAppStore.getState(), asText(args.project))
     if (!project) {
-      throw new Error(
-        `No project matches "${asText(args.project)}" (or the name matches more than one). Call workspace_map for ids.`,
-      )
+      throw new Error(`No project matches "${asText(args.project)}". Call workspace_map for ids.`)
     }
     return actions[action](project, request, context)
   },
@@ -107,14 +106,16 @@ const actions: Readonly<Record<Exclude<(typeof ACTIONS)[number], "create">, Acti
     return { action: "set_folder", id, name, folder, note }
   },
 
-  async delete({ id, name }, _request, context) {
-    const inside = Object.values(useAppStore.getState().chats).filter(({ projectId }) => projectId === id)
+  async delete(project, _request, context) {
+    const { id, name } = project
+    const state = useAppStore.getState()
+    const inside = Object.values(state.chats).filter(({ projectId }) => projectId === id)
     const live = inside.filter((chat) => isWorkspaceChat(chat) && !chat.archived).length
     const archived = inside.filter((chat) => chat.archived).length
     const kept = archived > 0 ? ` (${countOf(archived, "archived chat")} will be kept)` : ""
     const question = {
       title: "Delete project",
-      text: `Permanently delete the project ${quoted([name])} and its ${countOf(live, "conversation")}${kept}. Its terminals are killed. This cannot be undone.`,
+      text: `Permanently delete the project ${namesApart(namedProjects(state), [project])} and its ${countOf(live, "conversation")}${kept}. Its terminals are killed. This cannot be undone.`,
       confirmLabel: "Delete project",
       danger: true,
     }

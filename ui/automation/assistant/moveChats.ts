@@ -36,7 +36,11 @@ export const moveChats: AssistantTool = {
     if (chats.found.length + terminals.found.length === 0) {
       throw new Error("Nothing to move. Pass chat ids or titles (get them from workspace_map or search_conversations).")
     }
-    const destination = readDestination(state, textIn(args, "project"), textIn(args, "group"))
+    const homes = [
+      ...chats.found.map((chat) => chatPlace(state, chat).projectId),
+      ...terminals.found.map(({ projectId }) => projectId),
+    ]
+    const destination = readDestination(state, textIn(args, "project"), textIn(args, "group"), homes)
     const moves = [
       ...chats.found.map((chat) => chatMove(state, chat, destination)),
       ...terminals.found.map((terminal) => terminalMove(terminal, destination)),
@@ -79,15 +83,19 @@ interface Destination {
   readonly placeFor: (now: Place) => Place
 }
 
-function readDestination(state: AppStore, projectName: string, groupName: string): Destination {
+/** `homes` are the projects in which the items lie now. */
+function readDestination(
+  state: AppStore,
+  projectName: string,
+  groupName: string,
+  homes: readonly string[],
+): Destination {
   if (!projectName && !groupName) {
     throw new Error("Pass `project`, `group`, or both - otherwise there is nowhere to move them to.")
   }
   const project = projectName ? resolveProjectRef(state, projectName) : undefined
   if (projectName && !project) {
-    throw new Error(
-      `No project matches "${projectName}" (or the name matches more than one). Call workspace_map for ids.`,
-    )
+    throw new Error(`No project matches "${projectName}". Call workspace_map for ids.`)
   }
   if (groupName.toLowerCase() === "none") {
     return {
@@ -101,16 +109,23 @@ function readDestination(state: AppStore, projectName: string, groupName: string
       placeFor: (now) => (now.projectId === project.id ? now : { projectId: project.id, groupId: null }),
     }
   }
-  const place = findGroup(state, groupName, project?.id)
-  if (!place) {
+  // The chats of two projects go into the group of this name that each project has.
+  const groupFor = (home: string) => {
+    const place = findGroup(state, groupName, project?.id, home)
+    if (place) return place
+    const where = project ? ` in "${project.name}"` : ""
     throw new Error(
-      project
-        ? `No group named "${groupName}" in "${project.name}". Call workspace_map for its groups, or create one with manage_groups.`
-        : `No group matches "${groupName}" (or the name exists in more than one project - pass \`project\` too).`,
+      `No group matches "${groupName}"${where}. Call workspace_map for the groups, or create one with manage_groups.`,
     )
   }
-  const target = { projectId: place.project.id, groupId: place.group.id }
-  return { name: `"${place.project.name}" › "${place.group.name}"`, placeFor: () => target }
+  const names = homes.map(groupFor).map((place) => `"${place.project.name}" › "${place.group.name}"`)
+  return {
+    name: [...new Set(names)].join(", "),
+    placeFor({ projectId }) {
+      const place = groupFor(projectId)
+      return { projectId: place.project.id, groupId: place.group.id }
+    },
+  }
 }
 
 interface Move {
@@ -123,16 +138,19 @@ interface Move {
   readonly links: readonly string[]
 }
 
-function chatMove({ chats, projects }: AppStore, chat: Chat, { placeFor }: Destination): Move {
-  const { id, title, projectId, linkedChatIds = [] } = chat
-  const from = findChatPlacement(projects, id) ?? { projectId, groupId: null }
+const chatPlace = ({ projects }: AppStore, { id, projectId }: Chat): Place =>
+  findChatPlacement(projects, id) ?? { projectId, groupId: null }
+
+function chatMove(state: AppStore, chat: Chat, { placeFor }: Destination): Move {
+  const { id, title, linkedChatIds = [] } = chat
+  const from = chatPlace(state, chat)
   return {
     id,
     kind: "chat",
     name: title,
     from,
     to: placeFor(from),
-    links: linkedChatIds.filter((other) => chats[other]),
+    links: linkedChatIds.filter((other) => state.chats[other]),
   }
 }
 

@@ -9,7 +9,7 @@ import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, type AssistantToolContext, requireConsent, textIn } from "./assistantTool.ts"
 import { commandNeedsConsent, dangerNote, isForeignFolder, isFreer } from "./ownRights.ts"
 import { markPromptedByAssistant } from "./promptedPanels.ts"
-import { findGroup, resolveProjectRef } from "./references.ts"
+import { findGroup, type GroupPlace, resolveProjectRef } from "./references.ts"
 
 /** Opened while one panel is shown at a time. Each has taken the place of the one before. */
 const openedUnseen = new Set<string>()
@@ -110,8 +110,10 @@ export const spawnChats: AssistantTool = {
   ),
   async run(args, context) {
     const specs = requireSpecs(args)
+    // Before anything is opened: a name that several have refuses the call.
+    const places = specs.map(placeNamedBy)
     await consentToCliAgent(specs, context)
-    const spawned = specs.map((spec) => spawnChat(spec, context))
+    const spawned = specs.map((spec, index) => spawnChat(spec, places[index] ?? {}, context))
     return { count: spawned.length, spawned }
   },
 }
@@ -130,20 +132,29 @@ async function consentToCliAgent(specs: readonly JsonRecord[], context: Assistan
 
 const isSent = ({ prompt, submit }: JsonRecord): boolean => asText(prompt).trim() !== "" && submit !== false
 
-function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): JsonRecord {
+function placeNamedBy(spec: JsonRecord): Partial<GroupPlace> {
+  const state = useAppStore.getState()
+  const [group, project] = [textIn(spec, "group"), textIn(spec, "project")]
+  const place = findGroup(state, group, project, state.activeProjectId)
+  return place ?? { project: resolveProjectRef(state, project) }
+}
+
+function spawnChat(
+  spec: JsonRecord,
+  { project, group }: Partial<GroupPlace>,
+  { permissionMode }: AssistantToolContext,
+): JsonRecord {
   const state = useAppStore.getState()
   const [title, model, projectName, groupName] = ["title", "model", "project", "group"].map((name) =>
     textIn(spec, name),
   ) as [string, string, string, string]
   const prompt = asText(spec.prompt)
-  const place = groupName ? findGroup(state, groupName, projectName) : undefined
-  const project = place?.project ?? resolveProjectRef(state, projectName)
   const missing = groupName ? `group "${groupName}"` : projectName && `project "${projectName}"`
   const id = openPanel(() =>
     state.createChat(project?.id, {
       ...(title && { title }),
       ...(model && { model }),
-      ...(place && { groupId: place.group.id }),
+      ...(group && { groupId: group.id }),
       // One panel at a time: drawn in its place, the new one would take the box that is being written in.
       inBackground: !state.ui.multiView && isWriting(),
     }),
@@ -161,7 +172,7 @@ function spawnChat(spec: JsonRecord, { permissionMode }: AssistantToolContext): 
     title: title || "New chat",
     prompted,
     project: project?.name,
-    group: place?.group.name,
+    group: group?.name,
     warning: missing && !project ? `could not find ${missing} - filed in the active project` : undefined,
   }
 }

@@ -2,7 +2,6 @@ import { isPageKind, isTextKind } from "../../../common/fileKinds.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
-import { searchFor } from "../../../common/searchFor.ts"
 import { flag, text, toolSchema } from "../../../common/tools/schema.ts"
 import { getBridge } from "../../bridge.ts"
 import { wayToShared } from "../../engine/documents/libraryFiles.ts"
@@ -15,7 +14,6 @@ import { resolveLibraryDocRef } from "./references.ts"
 
 const MAX_CHARS = 40_000
 const MARKUP_WITHIN = 500
-const NAMED_MATCHES = 5
 const UNOPENED = "What others share with the user, and was never opened here, is in cloud_list."
 
 export const readLibrary: AssistantTool = {
@@ -32,7 +30,11 @@ export const readLibrary: AssistantTool = {
     const wanted = textIn(args, "doc")
     if (!wanted) return listDocuments(library, context)
     const entry = resolveLibraryDocRef({ library }, wanted)
-    if (!entry) throw new Error(whyNotFound(library, wanted))
+    if (!entry) {
+      throw new Error(
+        `No Library document matches "${wanted}" - call read_library with no arguments to list them. ${UNOPENED}`,
+      )
+    }
     await fetchNewest(useAppStore.getState, entry.id)
     // These are read by the tools that understand them.
     if (!isTextKind(entry.kind)) return namePath(entry, context)
@@ -59,15 +61,6 @@ function listDocuments(library: readonly LibraryEntry[], { pushCard }: Assistant
         ? "A Library card is shown in your dock. Pass doc=<id or title> to read one."
         : `The Library is empty. ${UNOPENED}`,
   }
-}
-
-function whyNotFound(library: readonly LibraryEntry[], wanted: string): string {
-  const matches = library.filter(({ title }) => searchFor(wanted)(title))
-  if (matches.length < 2) {
-    return `No Library document matches "${wanted}" - call read_library with no arguments to list them. ${UNOPENED}`
-  }
-  const titles = matches.slice(0, NAMED_MATCHES).map(({ title }) => title)
-  return `"${wanted}" matches ${matches.length} documents (${titles.join(" · ")}) - be more specific or use an id.`
 }
 
 async function namePath(

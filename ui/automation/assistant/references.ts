@@ -1,34 +1,17 @@
+import { findNamed, type NamedThings } from "../../../common/findNamed.ts"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
-import type { ChatGroup, Project } from "../../../common/records/workspace.ts"
-import { searchFor, searchForm } from "../../../common/searchFor.ts"
+import type { MemoryVault } from "../../../common/records/memory.ts"
+import type { ChatGroup, Project, TerminalSession } from "../../../common/records/workspace.ts"
+import { searchForm } from "../../../common/searchFor.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 // Models name things by their id, by their title, or nearly so. Each of these answers nothing for a name that fits
-// nothing, and for a part of a name that fits several.
-
-interface Named {
-  readonly id: string
-  readonly name: string
-}
+// nothing, and throws what the model is told for one that fits several.
 
 const isEqual = (a: string, b: string) => searchForm(a) === searchForm(b)
-const holds = (text: string, part: string) => searchFor(part)(text)
-
-function only<Item>(items: readonly Item[]): Item | undefined {
-  return items.length === 1 ? items[0] : undefined
-}
-
-function findNamed<Item extends Named>(items: readonly Item[], reference: string, partly = false): Item | undefined {
-  const wanted = reference.trim()
-  if (!wanted) return undefined
-  return (
-    items.find(({ id }) => id === wanted) ??
-    items.find(({ name }) => name === wanted) ??
-    items.find(({ name }) => isEqual(name, wanted)) ??
-    (partly ? only(items.filter(({ name }) => holds(name, wanted))) : undefined)
-  )
-}
+const minuteOf = (time: number) => localIsoTime(time).slice(0, 16).replace("T", " ")
 
 /** The user's own conversations: neither the Assistant's nor those docked beside a document. */
 export const isWorkspaceChat = (chat: Chat): boolean => !chat.isAssistant && !chat.libraryDocId
@@ -39,49 +22,103 @@ export const workspaceChats = ({ chats }: Pick<WorkspaceState, "chats">, withArc
 export const liveChatsByRecency = (state: Pick<WorkspaceState, "chats">): readonly Chat[] =>
   workspaceChats(state, false).toSorted((a, b) => b.updatedAt - a.updatedAt)
 
-export function resolveChatRef(state: Pick<WorkspaceState, "chats">, reference: string): Chat | undefined {
-  const named = workspaceChats(state, true).map((chat) => ({ id: chat.id, name: chat.title, chat }))
-  return findNamed(named, reference)?.chat
+type Chats = Pick<WorkspaceState, "chats" | "projects">
+
+export const namedChats = (state: Chats): NamedThings<Chat> => ({
+  kind: "chat",
+  items: workspaceChats(state, true).toSorted((a, b) => b.updatedAt - a.updatedAt),
+  nameOf: ({ title }) => title,
+  apart({ projectId, archived, updatedAt }) {
+    const project = state.projects.find(({ id }) => id === projectId)
+    return `${archived ? "archived, " : ""}${project ? `in ${placeOf(project)}, ` : ""}last used ${minuteOf(updatedAt)}`
+  },
+  isAside: ({ archived }) => archived === true,
+})
+
+/** Among several chats of one name, those are meant for which `isMeant` holds, or those that aren't archived. */
+export const resolveChatRef = (state: Chats, reference: string, isMeant?: (chat: Chat) => boolean): Chat | undefined =>
+  findNamed(namedChats(state), reference, isMeant && { isMeant })
+
+const placeOf = ({ name, path }: Project) => (path ? `"${name}" (${path})` : `"${name}"`)
+
+export const namedProjects = ({ projects, chats }: Chats): NamedThings<Project> => ({
+  kind: "project",
+  items: projects,
+  nameOf: ({ name }) => name,
+  apart({ id, path }) {
+    const used = Object.values(chats).flatMap((chat) => (chat.projectId === id ? chat.updatedAt : []))
+    const lastUse = used.length > 0 ? `last used ${minuteOf(Math.max(...used))}` : "no chats"
+    return `${path ? `folder ${path}` : "no folder"}, ${lastUse}`
+  },
+})
+
+export const resolveProjectRef = (state: Chats, reference: string): Project | undefined =>
+  findNamed(namedProjects(state), reference, { partly: true })
+
+export interface GroupPlace {
+  readonly project: Project
+  readonly group: ChatGroup
 }
 
-export const resolveProjectRef = (
-  { projects }: Pick<WorkspaceState, "projects">,
-  reference: string,
-): Project | undefined => findNamed(projects, reference, true)
-
-/** Of the project, or of any when none is named. */
+/** Of the project, or of any when none is named: then one in the project `homeId` is meant before others. */
 export function findGroup(
-  state: Pick<WorkspaceState, "projects">,
+  state: Chats,
   reference: string,
   projectReference = "",
-): { readonly project: Project; readonly group: ChatGroup } | undefined {
+  homeId?: string,
+): GroupPlace | undefined {
   const project = resolveProjectRef(state, projectReference)
   const searched = projectReference.trim() ? (project ? [project] : []) : state.projects
-  const groups = searched.flatMap((home) => home.groups.map((group) => ({ ...group, home, group })))
-  const found = findNamed(groups, reference, true)
-  return found && { project: found.home, group: found.group }
-}
-
-export function resolveTerminalRef({ terminals }: Pick<WorkspaceState, "terminals">, reference: string) {
-  const named = Object.values(terminals).map((terminal) => ({ id: terminal.id, name: terminal.label, terminal }))
-  return findNamed(named, reference)?.terminal
-}
-
-export function resolveLibraryDocRef(
-  { library }: Pick<WorkspaceState, "library">,
-  reference: string,
-): LibraryEntry | undefined {
-  const wanted = reference.trim()
-  if (!wanted) return undefined
-  return (
-    library.find(({ id }) => isEqual(id, wanted)) ??
-    library.find(({ title }) => isEqual(title, wanted)) ??
-    only(library.filter(({ title }) => holds(title, wanted)))
+  const groups = searched.flatMap((home) => home.groups.map((group) => ({ id: group.id, project: home, group })))
+  return findNamed(
+    {
+      kind: "group",
+      items: groups,
+      nameOf: ({ group }) => group.name,
+      apart: (place) => `in the project ${placeOf(place.project)}`,
+    },
+    reference,
+    { partly: true, isMeant: (place) => place.project.id === homeId },
   )
 }
 
-export const resolveVaultRef = ({ memoryVaults }: Pick<WorkspaceState, "memoryVaults">, reference: string) =>
-  findNamed(memoryVaults, reference)
+export const resolveTerminalRef = (
+  { terminals }: Pick<WorkspaceState, "terminals">,
+  reference: string,
+): TerminalSession | undefined =>
+  findNamed(
+    {
+      kind: "terminal",
+      items: Object.values(terminals),
+      nameOf: ({ label }) => label,
+      apart: ({ cwd, createdAt }) => `in ${cwd || "no folder"}, opened ${minuteOf(createdAt)}`,
+    },
+    reference,
+  )
+
+export const namedLibraryDocs = ({ library }: Pick<WorkspaceState, "library">): NamedThings<LibraryEntry> => ({
+  kind: "document",
+  items: library,
+  nameOf: ({ title }) => title,
+  apart: ({ kind, createdAt, updatedAt }) =>
+    `${kind}, made ${minuteOf(createdAt)}${updatedAt ? `, changed ${minuteOf(updatedAt)}` : ""}`,
+})
+
+export const resolveLibraryDocRef = (
+  state: Pick<WorkspaceState, "library">,
+  reference: string,
+): LibraryEntry | undefined =>
+  state.library.find(({ id }) => isEqual(id, reference.trim())) ??
+  findNamed(namedLibraryDocs(state), reference, { partly: true })
+
+export const resolveVaultRef = (
+  { memoryVaults }: Pick<WorkspaceState, "memoryVaults">,
+  reference: string,
+): MemoryVault | undefined =>
+  findNamed(
+    { kind: "vault", items: memoryVaults, nameOf: ({ name }) => name, apart: ({ path }) => `folder ${path}` },
+    reference,
+  )
 
 /** Answers the model's id. A routing slug that no list knows is taken as it is. */
 export function resolveModelRef(

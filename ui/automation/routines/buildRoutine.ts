@@ -179,7 +179,8 @@ function chatNamed(reference: string, { state, here }: Workspace): string {
       '"this" is the Assistant dock (or a document editor), which cannot be put on a schedule. Name the conversation instead - call list_routines with options=true for the chat ids.',
     )
   }
-  const chat = resolveChatRef(state, reference)
+  const isHere = ({ archived, projectId }: Chat) => !archived && projectId === here?.projectId
+  const chat = resolveChatRef(state, reference, isHere)
   if (chat) return chat.id
   const some = liveChatsByRecency(state).slice(0, 10)
   const chats = some.map(({ id, title }) => `${title} (${id})`).join(" · ") || "(no chats)"

@@ -31,6 +31,7 @@ import { listDir } from "./search/listDir.ts"
 import { runShell } from "./shell.ts"
 import { checkThread } from "./textThread.ts"
 import { fetchUrl } from "./web/fetchUrl.ts"
+import { createWorkflowOutputs } from "./workflowOutputs.ts"
 
 /** In the order in which models are told of them. */
 const tools = [
@@ -125,6 +126,13 @@ export function register(host: Host): void {
     ),
   )
   host.listen("stopTools", stops.stop)
+  const outputs = createWorkflowOutputs({
+    file: () => host.dataFile("workflowOutputs.json"),
+    dispatch: dispatchTool,
+    pathOnDisk: (root, path) => pathOnDisk(root, path, secrets()),
+  })
+  host.handle("workflows.writeOutput", outputs.write)
+  host.handle("workflows.keepOutputs", outputs.keep)
   host.handle("realPlaces", (root, paths, others = []) =>
     Promise.all([
       ...paths.map((path) => placeOf(root, path)),

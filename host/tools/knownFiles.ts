@@ -78,10 +78,18 @@ export const isOwnWork = async ({ folder, meta }: Call, path: string, file: File
   written.find(meta, folder.path(path)) === (await contentOf(file))
 
 export async function refuseUnread(call: Call, path: string): Promise<void> {
-  await using file = await call.folder.openFile(path).catch(() => null)
-  if (!file || (await file.stat()).size === 0 || (await isAllKnown(call, path, file))) return
-  throw mustBeRead(path, wayToRead(path))
+  if (!(await mayReplace(call, path))) throw mustBeRead(path, wayToRead(path))
 }
+
+/** Whether nothing that stands there would be lost unknown. */
+export async function mayReplace(call: Call, path: string): Promise<boolean> {
+  await using file = await call.folder.openFile(path).catch(() => null)
+  return !file || (await file.stat()).size === 0 || (await isAllKnown(call, path, file))
+}
+
+/** For an agent that is known by other means to have written what has this hash. */
+export const noteContent = ({ folder, meta }: Call, path: string, content: string): void =>
+  void known.note(meta, folder.path(path), content)
 
 /** A hash of all that the file holds. */
 export async function contentOf(file: FileHandle): Promise<string> {

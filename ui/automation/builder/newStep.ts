@@ -1,7 +1,7 @@
 import { nanoid } from "nanoid"
+import { freeName } from "../../../common/freeName.ts"
 import type { Workflow, WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import { DEFAULT_MERGE_MODEL, stepInstructions, WORKFLOW_SUBAGENT_DEFAULT_MODEL } from "../../../common/workflows.ts"
-import { freeName } from "../workflows/freeName.ts"
 import { filesOfOthers } from "../workflows/outputFiles.ts"
 
 const DEFAULT_STEP_MODEL = DEFAULT_MERGE_MODEL

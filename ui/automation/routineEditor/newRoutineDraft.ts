@@ -1,8 +1,8 @@
 import { nanoid } from "nanoid"
+import { freeName } from "../../../common/freeName.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
-import { freeName } from "../workflows/freeName.ts"
 
 const DEFAULT_ROUTINE_MODEL = workingModel.id
 

@@ -73,6 +73,7 @@ export function WorkflowTestRun({ workflow, run: { trace, result, atWork } }: Wo
                 {result.kind === "cut-off" && " until you stopped the run"}
                 {result.file && ` · ${result.file}`}
               </h2>
+              {result.note && <p className="hint">{result.note}</p>}
               {result.kind === "bad" ? <p>{result.text}</p> : <MarkdownView text={result.text} />}
             </section>
           )}

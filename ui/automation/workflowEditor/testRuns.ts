@@ -21,6 +21,7 @@ interface TestResult {
   readonly kind: "ok" | "cut-off" | "bad"
   readonly text: string
   readonly file?: string | undefined
+  readonly note?: string | undefined
 }
 
 const NEW_RUN: TestRun = { trace: [], result: null }
@@ -61,7 +62,7 @@ export async function startTestRun(workflow: Workflow, input: string, folder: st
   useTestRuns.setState({ [id]: { ...NEW_RUN, atWork } })
   let result: TestResult
   try {
-    const { ok, output, isCutOff, file, error } = await runWorkflowLocally(workflow, input, {
+    const { ok, output, isCutOff, file, note, error } = await runWorkflowLocally(workflow, input, {
       folder,
       meta: { subAgentId: caller },
       callbacks: {
@@ -73,7 +74,7 @@ export async function startTestRun(workflow: Workflow, input: string, folder: st
       gateTool: (name, args) => scriptToolPermission("auto", name, args, folder),
     })
     const kind = ok ? "ok" : isCutOff ? "cut-off" : "bad"
-    result = { kind, text: kind === "bad" ? error || "failed" : output, file }
+    result = { kind, text: kind === "bad" ? error || "failed" : output, file, note }
   } catch (error) {
     result = { kind: "bad", text: messageOf(error) }
   }

@@ -1,6 +1,6 @@
+import { freeName } from "../../../common/freeName.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
 import { useAppStore } from "../../state/store.ts"
-import { freeName } from "./freeName.ts"
 
 type Steps = readonly WorkflowStep[]
 type Files = readonly (string | undefined)[]

@@ -30,6 +30,7 @@ import { waitReporter } from "../../engine/turn/streamNotices.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
 import { completeWhole } from "../../models/oneShot.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
+import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { answerForDocuments } from "./grantedDocuments.ts"
 
@@ -54,6 +55,8 @@ export interface WorkflowRunResult {
   readonly isCutOff?: true
   /** Where the output is written too. */
   readonly file?: string
+  /** What the user has to know of the files that the run has written. */
+  readonly note?: string
   readonly error?: string
 }
 
@@ -69,10 +72,12 @@ export async function runWorkflowLocally(
   const steps: readonly LocalStep[] = workflow.steps
   if (steps.length === 0) return { ok: false, output: "", error: "Workflow has no blocks." }
   trackEvent("workflow_run", "local")
-  const context = { ...caller, callbacks: cancellingAll(caller.callbacks) }
+  const outputs: StepOutput[] = []
+  const context = { ...caller, callbacks: cancellingAll(caller.callbacks), outputs }
   const variables: Record<string, string> = {}
   let previous = input
   let file: string | undefined
+  const place = () => ({ ...(file && { file }), ...(movedNote(outputs) && { note: movedNote(outputs) }) })
   try {
     for (const step of steps) {
       const output = await runStep(step, { input, previous, variables }, context)
@@ -84,17 +89,38 @@ export async function runWorkflowLocally(
       let written: string | undefined
       if (step.outputVar) variables[step.outputVar] = output
       if (step.outputFile && context.folder) {
-        await writeWorkflowOutput(step.outputFile, output, context)
-        written = step.outputFile
+        written = await writeWorkflowOutput(workflow.id, step.outputFile, output, context)
       }
       previous = output
       file = written
     }
-    return { ok: true, output: previous, ...(file && { file }) }
+    return { ok: true, output: previous, ...place() }
   } catch (error) {
-    return { ok: false, output: previous, ...(file && { file }), error: messageOf(error) }
+    return { ok: false, output: previous, ...place(), error: messageOf(error) }
+  } finally {
+    const paths = outputs.map(({ path }) => path)
+    if (paths.length > 0) await quietly(getBridge()?.workflows?.keepOutputs?.(workflow.id, context.folder, paths))
   }
 }
+
+/** What a step has given out, and where it had to be written. */
+interface StepOutput {
+  readonly wanted: string
+  readonly path: string
+}
+
+interface RunContext extends WorkflowRunContext {
+  readonly outputs: StepOutput[]
+}
+
+const movedNote = (outputs: readonly StepOutput[]): string =>
+  outputs
+    .filter(({ wanted, path }) => wanted !== path)
+    .map(
+      ({ wanted, path }) =>
+        `${wanted} was left as it is, because it holds something else than the output of this workflow's last run. The output is in ${path}.`,
+    )
+    .join(" ")
 
 /** Several agents ask at once, and a caller keeps only the last function that ends a request. */
 function cancellingAll(callbacks: WorkflowRunContext["callbacks"]): WorkflowRunContext["callbacks"] {
@@ -110,7 +136,7 @@ function cancellingAll(callbacks: WorkflowRunContext["callbacks"]): WorkflowRunC
   }
 }
 
-function runStep(step: LocalStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
+function runStep(step: LocalStep, texts: WorkflowTexts, context: RunContext): Promise<string> {
   if (step.type !== "llm") {
     step.type satisfies "subagent"
     const count = step.agents?.length ?? 0
@@ -133,7 +159,7 @@ function runStep(step: LocalStep, texts: WorkflowTexts, context: WorkflowRunCont
 
 // ---- teams ----
 
-async function runSubAgentBlock(step: LocalStep, texts: WorkflowTexts, context: WorkflowRunContext): Promise<string> {
+async function runSubAgentBlock(step: LocalStep, texts: WorkflowTexts, context: RunContext): Promise<string> {
   const { agents = [], title, synthesize, synthesizeModel } = step
   if (agents.length === 0) return texts.previous || texts.input
   const documents = new DocumentGrants(step.docPermissions)
@@ -167,7 +193,7 @@ function runWorkflowAgent(
   { sharedInstructions, maxRounds }: LocalStep,
   documents: DocumentGrants,
   texts: WorkflowTexts,
-  context: WorkflowRunContext,
+  context: RunContext,
 ): Promise<string> {
   const model = agent.model || WORKFLOW_SUBAGENT_DEFAULT_MODEL
   const row = { kind: "sub_agent", text: `${agent.name} · ${modelNamed(model).name}`, owner: agent.id }
@@ -188,13 +214,14 @@ interface AgentTask extends Pick<LocalStep, "id" | "model" | "effort" | "maxRoun
 
 function runAgent(
   { id, model, effort, maxRounds, system, task, documents }: AgentTask,
-  context: WorkflowRunContext,
+  context: RunContext,
 ): Promise<string> {
-  const { folder, meta, gateTool } = context
+  const { folder, meta, gateTool, outputs } = context
   const hasMemory = useAppStore.getState().settings.memoryEnabled && meta?.vaultIds?.length !== 0
   return runAgentLoop(
     {
-      system,
+      // Its instructions may name a file of a step before.
+      system: [system, movedNote(outputs)].filter(Boolean).join("\n\n"),
       history: [{ role: "user", content: task }],
       model: modelNamed(model).slug,
       effort,
@@ -211,7 +238,7 @@ function runAgent(
   )
 }
 
-function workflowStepCallbacks(id: string, { callbacks, isAborted, meta }: WorkflowRunContext): AgentLoopCallbacks {
+function workflowStepCallbacks(id: string, { callbacks, isAborted, meta }: RunContext): AgentLoopCallbacks {
   const prefixed = <Call extends TracedCall>(call: Call): Call => ({ ...call, id: `${id}:${call.id}` })
   return {
     onText() {},
@@ -234,7 +261,7 @@ function modelNamed(id = ""): { readonly slug: string; readonly name: string } {
 
 /** Shows the work as a row of its own. `owner` is the prefix of the calls that belong under it. */
 async function traceWorkflowCommand<Answer>(
-  { callbacks }: WorkflowRunContext,
+  { callbacks }: RunContext,
   { kind, text, owner }: { readonly kind: string; readonly text: string; readonly owner?: string },
   work: () => Promise<Answer>,
 ): Promise<Answer> {
@@ -255,15 +282,21 @@ async function traceWorkflowCommand<Answer>(
   }
 }
 
-function writeWorkflowOutput(path: string, content: string, context: WorkflowRunContext): Promise<void> {
-  return traceWorkflowCommand(context, { kind: "wf_write", text: path }, async () => {
-    if ((await context.gateTool("write_file", { path, content })) !== "allow") {
-      throw new Error(`Blocked by this chat's permission mode: writing ${path}.`)
+/** Answers where it was written. */
+function writeWorkflowOutput(
+  workflowId: string,
+  wanted: string,
+  content: string,
+  context: RunContext,
+): Promise<string> {
+  return traceWorkflowCommand(context, { kind: "wf_write", text: wanted }, async () => {
+    if ((await context.gateTool("write_file", { path: wanted, content })) !== "allow") {
+      throw new Error(`Blocked by this chat's permission mode: writing ${wanted}.`)
     }
-    const invokeTool = getBridge()?.invokeTool
-    // The user has named the file that it takes the place of. No step may have read that.
-    await invokeTool?.("read_file", { path, limit: 1_000_000 }, context.folder, { wholeLines: true })
-    const written = await invokeTool?.("write_file", { path, content }, context.folder)
-    if (written?.ok === false) throw new Error(written.error || "write_file failed")
+    const written = await getBridge()?.workflows?.writeOutput?.(workflowId, context.folder, wanted, content)
+    if (written?.ok === false) throw new Error(written.error)
+    const path = written?.path ?? wanted
+    context.outputs.push({ wanted, path })
+    return path
   })
 }

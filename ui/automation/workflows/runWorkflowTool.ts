@@ -47,10 +47,13 @@ export const runWorkflow: PageTool = {
   },
 }
 
-function answerOf({ ok, output, file, error }: WorkflowRunResult, workflow: string, steps: number): ToolResult {
+function answerOf({ ok, output, file, note, error }: WorkflowRunResult, workflow: string, steps: number): ToolResult {
   if (!ok) {
     const partial_output = output.slice(0, PARTIAL_OUTPUT_CHARS) || undefined
-    return { ok, result: JSON.stringify({ ok, workflow, error: error || "the workflow run failed", partial_output }) }
+    return {
+      ok,
+      result: JSON.stringify({ ok, workflow, error: error || "the workflow run failed", partial_output, note }),
+    }
   }
   const where = file ? ` — the full text is in ${file}` : ""
   const truncated =
@@ -59,6 +62,14 @@ function answerOf({ ok, output, file, error }: WorkflowRunResult, workflow: stri
       : undefined
   return {
     ok,
-    result: JSON.stringify({ ok, workflow, steps, file, output: output.slice(0, WORKFLOW_OUTPUT_CHARS), truncated }),
+    result: JSON.stringify({
+      ok,
+      workflow,
+      steps,
+      file,
+      note,
+      output: output.slice(0, WORKFLOW_OUTPUT_CHARS),
+      truncated,
+    }),
   }
 }

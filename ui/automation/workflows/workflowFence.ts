@@ -44,19 +44,20 @@ function readRequest(body: unknown): RunWorkflowRequest | null {
   return workflow ? { workflow, input: asText(body.input ?? body.prompt) } : null
 }
 
-export function workflowResultBlock(workflow: string, { ok, output, file, error }: WorkflowRunResult): string {
+export function workflowResultBlock(workflow: string, { ok, output, file, note, error }: WorkflowRunResult): string {
   const place = file ? ` file=${JSON.stringify(file)}` : ""
   const body = ok
     ? (output || "(the workflow produced no output)").slice(0, WORKFLOW_OUTPUT_CHARS)
     : `error: ${error || "the workflow run failed"}`
   const written = file ? ` (also written to ${file} in the working folder)` : ""
+  const told = note ? ` ${note}` : ""
   return `<workflow_result workflow=${JSON.stringify(workflow)} ok="${ok}"${place}>
 ${body}
 </workflow_result>
 
 ${
   ok
-    ? `The workflow you asked for has run locally and its final output is above${written}. Continue the task using it; do not run the same workflow again.`
-    : "That workflow could not be run - continue without it, or tell the user what failed."
+    ? `The workflow you asked for has run locally and its final output is above${written}.${told} Continue the task using it; do not run the same workflow again.`
+    : `That workflow could not be run - continue without it, or tell the user what failed.${told}`
 }`
 }

@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { freeName } from "../../../common/freeName.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { Workflow, WorkflowHelper, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
 import { stepInstructions } from "../../../common/workflows.ts"
@@ -8,7 +9,6 @@ import { listAutomations } from "../../state/workflowSchedules.ts"
 import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { isByHand } from "../cloud/automationForm.ts"
 import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
-import { freeName } from "./freeName.ts"
 import { filesOfOthers } from "./outputFiles.ts"
 import {
   ASSISTANT_DEFAULT_MODEL,

@@ -1,4 +1,5 @@
 import { assert, test } from "vitest"
+import type { HostBridge } from "../../../common/bridge.ts"
 import type { Workflow, WorkflowStep } from "../../../common/records/automation.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { findSavedWorkflow, savedWorkflowsPromptSection } from "../../engine/prompt/savedWorkflows.ts"
@@ -19,8 +20,15 @@ async function run(
 ) {
   const files: Record<string, unknown> = {}
   const { log } = fakeModel(answers, {
-    invokeTool: async (name, { path, content, id = "new" } = {}) => {
-      files[String(path ?? id)] = content
+    workflows: {
+      async writeOutput(_id: string, _folder: string, wanted: string, content: string) {
+        const path = wanted.replace("diary", "diary-2")
+        files[path] = content
+        return { ok: true, path }
+      },
+    } as unknown as HostBridge["workflows"],
+    invokeTool: async (name, { content, id = "new" } = {}) => {
+      files[String(id)] = content
       const documents = [{ id: "prices" }, { id: "salaries" }]
       return { ok: true, result: JSON.stringify(name === "cloud_list" ? { ok: true, documents } : { ok: true, id }) }
     },
@@ -55,6 +63,16 @@ test("each step gets what the one before has made, and the last one's output is 
     "llm_block Write · Claude Sonnet 5 (Write)",
     "wf_write out.md",
   ])
+})
+
+test("an output that went beside a file of the user's is told to the next step and in the result", async () => {
+  const steps = [
+    step({ title: "Note", instructions: "Note", outputFile: "diary.md" }),
+    step({ instructions: "Sum up" }),
+  ]
+  const { result, lines } = await run(steps, [{ text: "Sunny." }, { text: "One day." }])
+  assert.match(result.note!, /diary\.md was left as it is.* in diary-2\.md\.$/)
+  assert.include(lines[0], result.note)
 })
 
 test("a run that fails keeps the last finished output, and one that is stopped at its end what was written", async () => {

@@ -16,8 +16,8 @@ export function calledVaults<Vault extends NamedVault>(selected: readonly Vault[
   if (selected.length === 0) throw new Error(NO_VAULTS)
   const called = wanted.trim().toLowerCase()
   if (!called) return selected
-  const matched = selected.find(({ id, name }) => name.toLowerCase() === called || id.toLowerCase() === called)
-  if (matched) return [matched]
+  const matched = selected.filter(({ id, name }) => name.toLowerCase() === called || id.toLowerCase() === called)
+  if (matched.length === 1) return matched
   const begun = selected.filter(({ name }) => name.toLowerCase().startsWith(called))
   if (begun.length === 1) return begun
   throw new Error(`This chat has no memory vault called "${wanted}". Selected vaults: ${vaultList(selected)}.`)

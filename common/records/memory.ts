@@ -23,7 +23,10 @@ export interface MemoryNote {
 
 export interface MemoryVault {
   readonly id: string
+  /** Also says the folder where several vaults were given one name. */
   readonly name: string
+  /** The name that it was given, where `name` says more. */
+  readonly given?: string
   readonly path: string
   readonly noteCount?: number
   readonly byType?: Readonly<Record<string, number>>

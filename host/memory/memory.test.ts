@@ -127,6 +127,22 @@ test("a chat recalls from the vaults that it has ticked, and from none when it h
   assert.deepEqual(getMemory().vaultPathsFor([]), [])
 })
 
+test("vaults of one name are shown and called with their folders", async () => {
+  const memory = openMemory()
+  for (const folder of ["Work", "Private"]) {
+    await memory.ask("createVault", { name: "Notes", path: memory.folder(folder, "Notes") })
+  }
+  const vaults = await memory.ask<MemoryVault[]>("vaults")
+  assert.deepEqual(
+    vaults.map(({ name, given }) => [name, given]),
+    [
+      ["Memory", undefined],
+      ["Notes (Work/Notes)", "Notes"],
+      ["Notes (Private/Notes)", "Notes"],
+    ],
+  )
+})
+
 test("notes that other programs write show up, once for a burst of changes", async () => {
   const memory = openMemory()
   await memory.ask("list")

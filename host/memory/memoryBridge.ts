@@ -45,12 +45,14 @@ function registerVaults(host: Host, services: MemoryServices, cloudNotes: CloudN
   }
 
   host.handle("memory.vaults", async () => {
-    const mirrored = mirror.isEnabled ? registry.read().cloudVaultId : null
+    const { vaults: entries, cloudVaultId } = registry.read()
+    const mirrored = mirror.isEnabled ? cloudVaultId : null
     const shown = vaults.open(registry.allVaultIds()).map(async (place): Promise<MemoryVault> => {
       const { id, name, path } = place
       const isReachable = await thread.call("isReachable", [place]).catch(() => false)
       const facts = { ...(await counts(place)), cloudLinked: id === mirrored }
-      return { id, name, path, ...facts, ...(!isReachable && { unreachable: true }) }
+      const given = entries.find((entry) => entry.id === id)?.name ?? name
+      return { id, name, path, ...facts, ...(given !== name && { given }), ...(!isReachable && { unreachable: true }) }
     })
     return Promise.all(shown)
   })

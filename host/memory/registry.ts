@@ -5,6 +5,7 @@ import { readJson, writeJson } from "../files/jsonFile.ts"
 import { broughtHome } from "./broughtHome.ts"
 import type { VaultPlace } from "./notes/vaultFolder.ts"
 import { isInside } from "./pathInside.ts"
+import { shownVaultName } from "./vaultNames.ts"
 
 export interface VaultEntry {
   readonly id: string
@@ -84,7 +85,7 @@ export class VaultRegistry {
     const { vaults } = this.read()
     const ids = new Set(typeof wanted === "string" ? [wanted] : (wanted ?? []))
     const known = [...ids].flatMap((id) => vaults.find((vault) => vault.id === id) ?? [])
-    return (known.length > 0 ? known : vaults.slice(0, 1)).map((entry) => this.placeOf(entry))
+    return (known.length > 0 ? known : vaults.slice(0, 1)).map((entry) => this.placeOf(entry, vaults))
   }
 
   allVaultIds(): readonly string[] {
@@ -95,11 +96,12 @@ export class VaultRegistry {
   vaultDef(id: string | null | undefined): VaultPlace | undefined {
     const { vaults } = this.read()
     const entry = id ? vaults.find((vault) => vault.id === id) : vaults[0]
-    return entry && this.placeOf(entry)
+    return entry && this.placeOf(entry, vaults)
   }
 
-  placeOf({ id, name, path }: VaultEntry): VaultPlace {
-    return { id, name: name || DEFAULT_NAME, path, isOwn: isInside(this.#dataFolder, path) }
+  placeOf(entry: VaultEntry, vaults: readonly VaultEntry[]): VaultPlace {
+    const { id, path } = entry
+    return { id, name: shownVaultName(entry, vaults), path, isOwn: isInside(this.#dataFolder, path) }
   }
 
   get #defaultVaultPath(): string {
@@ -109,6 +111,6 @@ export class VaultRegistry {
 
 /** Fields that other versions have added stay with the entry. */
 function readEntry(entry: JsonRecord): readonly VaultEntry[] {
-  const [id, name, path] = [textOf(entry.id), textOf(entry.name), textOf(entry.path)]
+  const [id, name, path] = [textOf(entry.id), textOf(entry.name) || DEFAULT_NAME, textOf(entry.path)]
   return id && path ? [{ ...entry, id, name, path }] : []
 }

@@ -14,7 +14,7 @@ interface VaultEntryProps {
 }
 
 export function VaultEntry({ vault, isOnly, onRemove }: VaultEntryProps) {
-  const { id, name, path, noteCount, cloudLinked } = vault
+  const { id, name, given = name, path, noteCount, cloudLinked } = vault
   const { openMemoryVault, pickMemoryVault, renameMemoryVault, pushToast } = useAppStore.getState()
   const [typed, setTyped] = useState<string | null>(null)
   const isFolder = hasAppBridge()
@@ -66,7 +66,7 @@ export function VaultEntry({ vault, isOnly, onRemove }: VaultEntryProps) {
           </>
         ) : (
           <>
-            <IconButton title="Rename this vault" onClick={() => setTyped(name)}>
+            <IconButton title="Rename this vault" onClick={() => setTyped(given)}>
               <Pencil className="i" />
             </IconButton>
             {isFolder && (

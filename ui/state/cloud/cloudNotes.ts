@@ -144,6 +144,7 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
   const known = (await find())?.id === found?.id ? whole : undefined
   const cloudName = (known && noteSaidBy(known).name) || name
   const { content, type, scope, tags, pinned } = await read()
+  const vault = get().memoryVaults.find(({ id }) => id === vaultId)
   const stored = await callServer("upsertCloudDoc", {
     kind: "memory",
     local_id: known?.local_id ?? nanoid(),
@@ -151,7 +152,7 @@ export async function uploadNote(get: GetState, asked: string, vaultId: string):
     content,
     ...(known && { made_from: known.content ?? "" }),
     doc_kind: "markdown",
-    description: get().memoryVaults.find(({ id }) => id === vaultId)?.name ?? "",
+    description: vault?.given ?? vault?.name ?? "",
     meta_json: JSON.stringify({ type, scope, tags, pinned, vault: vaultId, name: cloudName }),
   } satisfies CloudDocumentInput)
   await noteExchanged(noteCopy(get, stored, { name, vaultId }), content)

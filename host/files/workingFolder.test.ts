@@ -128,6 +128,19 @@ test("what another program has written since the file was read is not lost", asy
   assert.deepEqual(readdirSync(join(root, "inner")), ["open.txt"])
 })
 
+test("nothing more is written for a call that was stopped", async () => {
+  const stop = new AbortController()
+  const folder = new WorkingFolder(root, false, stop.signal)
+  await folder.writeFile("inner/open.txt", Buffer.from("before"))
+  // The new content is on its way to the disk when the user stops.
+  const late = folder.writeFile("inner/open.txt", Buffer.alloc(5_000_000))
+  stop.abort()
+  await expect(late).rejects.toThrow("The user stopped this")
+  await expect(folder.writeFile("new/later.txt", Buffer.from("x"))).rejects.toThrow("The user stopped this")
+  assert.equal(readFileSync(join(root, "inner/open.txt"), "utf8"), "before")
+  assert.deepEqual([readdirSync(join(root, "inner")), readdirSync(root).includes("new")], [["open.txt"], false])
+})
+
 test("a file stays as it was, and no new one is left, when the disk has no room", async () => {
   const handle = await open(join(root, "inner/open.txt"))
   const fileHandle = Object.getPrototypeOf(handle)

@@ -3,6 +3,7 @@ import { type FileHandle, lstat, mkdir, open, readlink, stat } from "node:fs/pro
 import { basename, dirname, join } from "node:path"
 import { escapes, insideRoot, pathFrom, realPlace, safe } from "./guards.ts"
 import { replaceFile } from "./replaceFile.ts"
+import { refuseStopped } from "./stopped.ts"
 import { withTemporaryFile } from "./temporaryFile.ts"
 
 const { O_DIRECTORY = 0, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY, O_RDWR } = constants
@@ -18,12 +19,15 @@ const canHoldFolders = process.platform === "linux"
 export class WorkingFolder {
   readonly root: string
   readonly allowOutside: boolean
+  /** Aborted when the user stops the call. Then nothing more is written. */
+  readonly stop: AbortSignal | undefined
   /** What files were when this call first read them, by their absolute paths. */
   readonly #read = new Map<string, string>()
 
-  constructor(root: string, allowOutside: boolean) {
+  constructor(root: string, allowOutside: boolean, stop?: AbortSignal) {
     this.root = root
     this.allowOutside = allowOutside
+    this.stop = stop
   }
 
   /** The absolute path of a path argument. Where links on it lead is looked at by whatever opens it. */
@@ -79,6 +83,7 @@ export class WorkingFolder {
   writeFile(given: string, content: Uint8Array, mode = 0o666): Promise<void> {
     return this.#naming(given, "File", async () => {
       if (given.endsWith("/")) throw new Error(`${given} is the name of a folder, not of a file.`)
+      refuseStopped(this.stop)
       const path = await this.checkedPath(given)
       await this.#makeFolder(dirname(path))
       await this.#reach(path, async (place, real) => {
@@ -89,6 +94,7 @@ export class WorkingFolder {
           const now = read && (await lstat(place, { bigint: true }).catch(unless("ENOENT")))
           if (read && !(now && versionOf(now) === read))
             throw new Error(`${given} was changed by another program meanwhile, so nothing was written. Read it again.`)
+          refuseStopped(this.stop)
         }
         const check = (file: FileHandle, at: string) => this.#check(file, at)
         await replaceFile({ path: real, place, mode, check, mustBeAsRead }, content, old)

@@ -6,6 +6,7 @@ import { isDocKind } from "../../common/fileKinds.ts"
 import { mergeTexts } from "../../common/mergeTexts.ts"
 import type { DocKind, LibraryEntry, LibraryVersion } from "../../common/records/library.ts"
 import { inTurn } from "../files/inTurn.ts"
+import { refuseStopped } from "../files/stopped.ts"
 import { textForUtf8 } from "../files/textFile.ts"
 import { replaceByCopy, writeAtomic } from "../files/writeAtomic.ts"
 import { type Catalogue, createCatalogue } from "./catalogue.ts"
@@ -31,6 +32,8 @@ interface SavedDocument {
   readonly isImported?: true
   /** The cloud document that the content comes from. There is never more than one new document for the same one. */
   readonly cloudId?: string | undefined
+  /** Once it is aborted, nothing is written. */
+  readonly stop?: AbortSignal | undefined
 }
 
 export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"> {
@@ -38,7 +41,7 @@ export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"
   /** Creates a document or updates it in place. Throws when it could not be written. */
   saveDocumentToLibrary(document: SavedDocument): Promise<LibraryEntry>
   /** Gives a document the content of a file. Throws when the document is gone, and makes no new one. */
-  replaceDocument(id: string, srcPath: string): Promise<LibraryEntry>
+  replaceDocument(id: string, srcPath: string, stop?: AbortSignal): Promise<LibraryEntry>
   /** `discard` does away with the file, which is erased otherwise. */
   delete(id: string, discard?: (file: string, entry: LibraryEntry) => Promise<void>): Promise<void>
   versions(id: string): Promise<LibraryVersion[]>
@@ -152,11 +155,11 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
       })
     },
 
-    replaceDocument: (id, srcPath) =>
+    replaceDocument: (id, srcPath, stop) =>
       inDocument(id, async () => {
         const entry = catalogue.find(id)
         if (!entry) throw new Error("The document is no longer there.")
-        return update(entry, { srcPath })
+        return update(entry, { srcPath, stop })
       }),
 
     delete: (id, discard = (file) => rm(file, { force: true })) =>
@@ -218,7 +221,8 @@ async function withNewerEdits(file: string, document: SavedDocument): Promise<Sa
 }
 
 /** Answers the size. */
-async function write(file: string, { srcPath, content = "" }: SavedDocument): Promise<number> {
+async function write(file: string, { srcPath, content = "", stop }: SavedDocument): Promise<number> {
+  refuseStopped(stop)
   if (!srcPath) {
     await writeAtomic(file, content)
     return Buffer.byteLength(content)

@@ -6,6 +6,7 @@ import { FILE_STAYS } from "../../common/tools/cloudFiles.ts"
 import { KnownVersions, mustBeRead } from "../../common/tools/knownVersions.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
+import { refuseStopped } from "../files/stopped.ts"
 import { withTemporaryFile } from "../files/temporaryFile.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { contentBytes } from "../library/documentContent.ts"
@@ -111,7 +112,7 @@ export const cloudWrite = hostTool({
     title: text("The title of a new document, or a new title."),
     format: choice(["markdown", "html"], "Of a new document. Default markdown."),
   },
-  async run({ content: given, id, title, format = "markdown" }, { meta, secrets }) {
+  async run({ content: given, id, title, format = "markdown" }, { meta, secrets, stop }) {
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
     const made_from = id && known.find(meta, id)
     // Also when its text is known: the chat may have lost the note's vault since.
@@ -122,6 +123,7 @@ export const cloudWrite = hostTool({
       throw rowsShown({ meta }, [answerOf({ ...stored, id })]) > 0 ? mustBeRead(name) : tooLong(name)
     }
     const { meant: content, note } = withKeysIn(made_from ?? "", given, secrets())
+    refuseStopped(stop)
     const saved = recordOf(
       id
         ? await server().updateAutomationDoc(id, { content, made_from, ...(title && { title }) })

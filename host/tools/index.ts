@@ -70,8 +70,8 @@ export const TOOL_SCHEMAS: readonly ToolSchema[] = tools
 /** The tools of servers that the user added. */
 const serverTools: ToolFamily = {
   answers: (name) => name.startsWith("mcp__"),
-  async run(name, args) {
-    const result = await getCredentials().mcpClient.invoke(name, args)
+  async run(name, args, _meta, stop) {
+    const result = await getCredentials().mcpClient.invoke(name, args, stop)
     return { ok: !result.startsWith("ERROR: "), result }
   },
 }

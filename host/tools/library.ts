@@ -104,8 +104,8 @@ export const renderVideo = hostTool({
   description: "Render a video document; this takes minutes.",
   parameters: { "id*": text() },
   answersUnscrubbed: true,
-  async run({ id }) {
-    const result = await getLibrary().videos.renderVideoDoc(id)
+  async run({ id }, { stop }) {
+    const result = await getLibrary().videos.renderVideoDoc(id, stop)
     if (result.ok) return JSON.stringify(result)
     throw new Error(`${result.error} ${result.needsToolchain ? INSTALL_HINT : "Fix the source and render again"}.`)
   },

@@ -24,11 +24,11 @@ export const rewriteText = hostTool({
     max_rounds: number(`Default ${DEFAULT_ROUNDS}, at most ${MAX_ROUNDS}.`),
   },
   answersUnscrubbed: true,
-  async run({ text: original, max_rounds = DEFAULT_ROUNDS }) {
+  async run({ text: original, max_rounds = DEFAULT_ROUNDS }, { stop }) {
     const rounds = Math.min(MAX_ROUNDS, Math.max(1, Math.floor(max_rounds)))
     let best = await rewriteOnce(original, original, 0)
     let round = 1
-    for (; round < rounds && !best.isGood; round++) {
+    for (; round < rounds && !best.isGood && !stop?.aborted; round++) {
       const next = await rewriteOnce(best.text, original, round).catch(() => undefined)
       if (!next) break
       if (next.isGood || next.score > best.score) best = next

@@ -30,7 +30,7 @@ export interface ToolFamily {
   readonly schemas?: readonly ToolSchema[]
   answers(name: string): boolean
   /** A throw is the failure that the model reads. */
-  run(name: string, args: JsonRecord, meta: ToolMeta): Promise<ToolResult>
+  run(name: string, args: JsonRecord, meta: ToolMeta, stop?: AbortSignal): Promise<ToolResult>
 }
 
 export interface RouterParts {
@@ -65,7 +65,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     const key = variablesIn(given).find((one) => !isUsed(one))
     if (key) return failed(isCommand ? notInCommands(key) : notFilledIn(key))
     if (family) {
-      const answer = await family.run(name, args ?? {}, meta ?? {}).catch((error) => failed(messageOf(error)))
+      const answer = await family.run(name, args ?? {}, meta ?? {}, stop).catch((error) => failed(messageOf(error)))
       const { result, error } = answer
       return {
         ...answer,
@@ -83,7 +83,7 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
     if (!root && !readOnly && !tool?.anywhere) return failed([NO_FOLDER, ...wayWithoutFolder(name, path)].join(" "))
     if (!tool) return failed(`Unknown tool: ${name}`)
     try {
-      const folder = readOnly ?? new WorkingFolder(root ?? "", allowOutside === true)
+      const folder = readOnly ?? new WorkingFolder(root ?? "", allowOutside === true, stop)
       const context = { folder, meta: meta ?? {}, onlyReads: isInLibrary || readOnly !== undefined, secrets, stop }
       const run = () => tool.run(readArguments(tool.schema, args ?? {}), context)
       const places = tool.anywhere

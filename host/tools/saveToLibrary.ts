@@ -37,7 +37,7 @@ const CHANGED = "The document in the Library has changed since this file was sav
 export async function saveToLibrary(
   { path, title, description, id, made_from }: SaveArguments,
   kind: DocKind,
-  { folder, meta: { chatId }, secrets }: ToolContext,
+  { folder, meta: { chatId }, secrets, stop }: ToolContext,
 ): Promise<Saved> {
   const { store, savedFiles, check } = getLibrary()
   const existing = id ? store.find(id) : undefined
@@ -50,6 +50,7 @@ export async function saveToLibrary(
     title: title ?? (existing ? undefined : basename(path, extname(path))),
     description,
     sourceChatId: chatId,
+    stop,
   }
   // Nobody edits a film in the Library.
   if (kind === "video") {

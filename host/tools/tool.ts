@@ -16,7 +16,7 @@ export interface ToolContext {
    * answer the router hides them once more.
    */
   secrets(): readonly Secret[]
-  /** Aborted when the user stops whoever has called. Only a tool that can be cut off without harm heeds it. */
+  /** Aborted when the user stops whoever has called. `folder` writes nothing from then on; what writes elsewhere asks. */
   readonly stop?: AbortSignal | undefined
 }
 

@@ -26,8 +26,8 @@ export interface McpClient {
   setServerEnabled(name: string, enabled: boolean): HostResult
   /** `isUnattended`: nobody watches the run, which has no later turn, so it waits for every server. */
   getToolSchemas(isUnattended?: boolean): Promise<ToolSchema[]>
-  /** The result as text. Failures of tools and servers come back as text too. */
-  invoke(name: string, args: unknown): Promise<string>
+  /** The result as text. Failures of tools and servers come back as text too. A server is told when the user stops it. */
+  invoke(name: string, args: unknown, stop?: AbortSignal): Promise<string>
   hasServers(): boolean
   /** Ends every server that was started here. */
   stop(): Promise<void>
@@ -163,11 +163,16 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
     return {}
   }
 
-  async function call(name: string, tool: string, args: Record<string, unknown>): Promise<CallToolResult> {
+  async function call(
+    name: string,
+    tool: string,
+    args: Record<string, unknown>,
+    stop: AbortSignal | undefined,
+  ): Promise<CallToolResult> {
     const connection = connectionOf(name)
     if (!connection) throw new Error("The server is not connected.")
     try {
-      return await connection.call(tool, args)
+      return await connection.call(tool, args, stop)
     } catch (error) {
       if (!(error instanceof CallFailure) || error.connection === "stands") throw error
       if (connectionOf(name) === connection) drop(name)
@@ -175,7 +180,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
       if (error.connection === "lost" || !server) throw error
       // A server that was started anew has refused the call, so it can be made again.
       await bringUp(server)
-      return (connectionOf(name) ?? connection).call(tool, args)
+      return (connectionOf(name) ?? connection).call(tool, args, stop)
     }
   }
 
@@ -196,7 +201,7 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
       rebuildRoute()
       return [...toolRoute].map(([name, { server, tool }]) => schemaOf(name, server, tool))
     },
-    async invoke(name, args) {
+    async invoke(name, args, stop) {
       if (!toolRoute.has(name)) await ensureConnected("turn")
       const target = toolRoute.get(name)
       if (!target) {
@@ -204,8 +209,9 @@ export function createMcpClient(store: McpServerStore, searchPath: () => Promise
       }
       if (!connectionOf(target.server)) return `ERROR: MCP server "${target.server}" is not connected.`
       try {
-        return resultText(await call(target.server, target.tool.name, isRecord(args) ? { ...args } : {}))
+        return resultText(await call(target.server, target.tool.name, isRecord(args) ? { ...args } : {}, stop))
       } catch (error) {
+        if (stop?.aborted) return `ERROR: The user stopped MCP tool "${name}". What it had done by then is done.`
         return `ERROR: MCP tool "${name}" failed: ${messageOf(error)}`
       }
     },

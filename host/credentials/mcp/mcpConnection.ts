@@ -20,8 +20,8 @@ export interface McpConnection {
   readonly tools: readonly Tool[]
   /** Its process has ended, or the connection broke. */
   readonly closed: boolean
-  /** A failure is a `CallFailure`. */
-  call(tool: string, args: Record<string, unknown>): Promise<CallToolResult>
+  /** A failure is a `CallFailure`. The server hears of a stop. */
+  call(tool: string, args: Record<string, unknown>, stop?: AbortSignal): Promise<CallToolResult>
   close(): void
   /** Ends the server's process and what it has started, also when it does not listen. */
   end(): Promise<void>
@@ -72,10 +72,13 @@ export async function openConnection(
       get closed() {
         return closed
       },
-      call: (name, args) =>
+      call: (name, args, stop) =>
         // Without a schema for its answer: the tool has done its work, whatever the answer's form.
         client
-          .callTool({ name, arguments: args }, { toolDefinition: definitions.get(name), timeout: CALL_TIMEOUT_MS })
+          .callTool(
+            { name, arguments: args },
+            { toolDefinition: definitions.get(name), timeout: CALL_TIMEOUT_MS, ...(stop && { signal: stop }) },
+          )
           .catch((error: unknown) => {
             throw new CallFailure(withoutValues(error, server).message, closed ? "lost" : stateAfter(error, library))
           }),

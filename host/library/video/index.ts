@@ -9,7 +9,7 @@ import { fileURLToPath } from "node:url"
 import { messageOf } from "../../../common/failure.ts"
 import type { VideoProjectMeta, VideoRenderResult } from "../../../common/records/library.ts"
 import type { Host } from "../../host.ts"
-import { startProcess } from "../../processes/processTree.ts"
+import { endProcessTree, startProcess } from "../../processes/processTree.ts"
 import { userSearchPath } from "../../processes/programFolders.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import type { LibraryStore } from "../store.ts"
@@ -20,8 +20,8 @@ import { createToolchain, type Progress, type VideoToolchain } from "./toolchain
 export interface Videos {
   readonly projects: VideoProjects
   readonly toolchain: VideoToolchain
-  /** Renders a document's project and puts the film into the document. Never rejects. */
-  renderVideoDoc(docId: string): Promise<VideoRenderResult>
+  /** Renders a document's project and puts the film into the document, unless it is stopped. Never rejects. */
+  renderVideoDoc(docId: string, stop?: AbortSignal): Promise<VideoRenderResult>
 }
 
 const NOT_INSTALLED = "Remotion is not installed on this machine yet."
@@ -31,7 +31,7 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
   const toolchain = createToolchain(folder, () => userSearchPath(host))
   const projects = createVideoProjects(join(folder, "projects"))
 
-  async function renderVideoDoc(docId: string): Promise<VideoRenderResult> {
+  async function renderVideoDoc(docId: string, stop?: AbortSignal): Promise<VideoRenderResult> {
     const entry = store.find(docId)
     if (!entry) return { ok: false, error: `No Library document with id "${docId}".` }
     if (entry.kind !== "video") return { ok: false, error: `Document "${docId}" is a ${entry.kind}, not a video.` }
@@ -44,10 +44,10 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
     // The film before plays on until the new one is done.
     return inScratchFolder(host.shell.paths.temp(), async (scratch) => {
       const output = join(scratch, `pmr-video-${docId.replace(/[^\w-]/g, "")}-${Date.now()}.mp4`)
-      const result = tellEnd(await renderProject(docId, scratch, output, tell))
+      const result = tellEnd(await renderProject(docId, scratch, output, tell, stop))
       if (!result.ok) return result
       try {
-        await store.replaceDocument(docId, output)
+        await store.replaceDocument(docId, output, stop)
         const { width, height, fps, durationInFrames } = result
         projects.noteMeta(docId, { width, height, fps, durationInFrames })
         return result
@@ -63,12 +63,13 @@ export function registerVideos(host: Host, store: LibraryStore): Videos {
     scratch: string,
     output: string,
     tell: (progress: Progress) => void,
+    stop?: AbortSignal,
   ): Promise<VideoRenderResult> {
     const project = await projects.info(docId)
     if (!project?.exists) return { ok: false, error: "This video has no project to render." }
     if (!(await toolchain.toolchainStatus()).installed) return { ok: false, error: NOT_INSTALLED, needsToolchain: true }
     const browser = host.shell.paths.browser()
-    const film = await runRender({ toolchain: folder, project: project.dir, output, browser }, scratch, tell)
+    const film = await runRender({ toolchain: folder, project: project.dir, output, browser }, scratch, tell, stop)
     const { size } = await stat(output)
     return { ok: true, bytes: size, ...film, durationSeconds: film.durationInFrames / film.fps }
   }
@@ -104,6 +105,7 @@ async function runRender(
   order: Omit<RenderOrder, "bundle">,
   scratch: string,
   onProgress: (progress: Progress) => void,
+  stop?: AbortSignal,
 ): Promise<VideoProjectMeta> {
   const program = fileURLToPath(shippedFile("renderVideo.js"))
   const whole: RenderOrder = { ...order, bundle: join(scratch, "bundle") }
@@ -112,8 +114,14 @@ async function runRender(
     env: { ...process.env, TMPDIR: scratch, TEMP: scratch, TMP: scratch },
     stdio: ["ignore", "pipe", "ignore"],
   })
+  const end = () => void endProcessTree(child.pid)
+  if (stop?.aborted) end()
+  else stop?.addEventListener("abort", end, { once: true })
   return new Promise((resolve, reject) => {
-    child.once("close", () => reject(new Error("The render ended unexpectedly.")))
+    child.once("close", () => {
+      stop?.removeEventListener("abort", end)
+      reject(new Error(stop?.aborted ? "The user stopped the render." : "The render ended unexpectedly."))
+    })
     createInterface(child.stdout!).on("line", (text) => {
       const line = readLine(text)
       if (!line) return

@@ -278,6 +278,23 @@ test("a second call converts what the first one has left", async () => {
   )
 })
 
+test("a stop ends the conversion of a folder between two files", async () => {
+  mkdirSync(join(root, "stopped"))
+  for (const name of ["a", "b", "c"]) put(`stopped/${name}.html`, `<p>Paper ${name}</p>`)
+  const stop = new AbortController()
+  let converted = 0
+  const call: typeof texts.call = async (...args) => {
+    if (++converted === 2) stop.abort()
+    return texts.call(...args)
+  }
+  const context = { folder: new WorkingFolder(root, true, stop.signal), meta: {}, secrets: () => [] }
+  const answer = JSON.parse(String(await convertDocumentWith(pdf, { call }).run({ path: "stopped" }, context)))
+  assert.deepInclude(answer, { converted: 1, total: 3 })
+  assert.match(answer.files[1].error, /^The user stopped this/)
+  assert.include(answer.note, "1 document is still to be converted")
+  assert.deepEqual(readdirSync(join(root, "stopped")), ["a.html", "a.md", "b.html", "c.html"])
+})
+
 test("the answer names scanned pages that nobody has read", async () => {
   const { files } = await convert({ path: "letter.pdf", ocr_max_pages: 0, images: false })
   assert.include(files[0].not_read, "Scanned pages beyond the limit of this call: 2.")

@@ -74,7 +74,7 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
       // The user may have given a document from elsewhere to be read, and no leave to write beside it.
       const isOutside = !out && !insideRoot(await folder.realPlace(), await folder.realPlace(path))
       const place = isOutside ? join(FOR_OUTSIDE, basename(folder.path(path))) : path
-      const outputs = isOutside ? new WorkingFolder(folder.root, false) : folder
+      const outputs = isOutside ? new WorkingFolder(folder.root, false, folder.stop) : folder
       const job = { folder, outputs, meta, converters, pictures: images }
       const answer = (await isFolder(folder, path))
         ? await convertFolder(job, path, out ?? place)
@@ -124,14 +124,17 @@ async function convertFolder(job: Job, path: string, target: string) {
   const waiting: string[] = []
   for (const source of documents)
     if (documents.length <= MAX_FILES || !(await isConverted(job, source, placeOf(source)))) waiting.push(source)
+  let tried = 0
   for (const source of waiting.slice(0, MAX_FILES)) {
+    if (folder.stop?.aborted) break
+    tried++
     try {
       files.push((await convertFile(job, source, await freeOutput(job, source, placeOf(source)))).entry)
     } catch (error) {
       files.push({ source: shownPath(folder, source), error: messageOf(error) })
     }
   }
-  const [before, left] = [documents.length - waiting.length, Math.max(0, waiting.length - MAX_FILES)]
+  const [before, left] = [documents.length - waiting.length, waiting.length - tried]
   const notes = [
     before > 0 &&
       `${countOf(before, "document")} had been converted before and ${before === 1 ? "is" : "are"} not listed.`,
@@ -197,7 +200,7 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
 
   const target = join(dirname(output), `${basename(output, extname(output))}.pages`)
   // Nobody has named these files, so no link may take them away from the output's side.
-  const beside = folder.allowOutside ? new WorkingFolder(dirname(folder.path(output)), false) : folder
+  const beside = folder.allowOutside ? new WorkingFolder(dirname(folder.path(output)), false, folder.stop) : folder
   try {
     const pages = Math.min(MAX_PICTURES, await converters.pdf.call("countPages", [file.fd]))
     for (let page = 1; page <= pages; page++) {

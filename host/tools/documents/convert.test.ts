@@ -283,10 +283,10 @@ test("a stop ends the conversion of a folder between two files", async () => {
   for (const name of ["a", "b", "c"]) put(`stopped/${name}.html`, `<p>Paper ${name}</p>`)
   const stop = new AbortController()
   let converted = 0
-  const call: typeof texts.call = async (...args) => {
+  const call = ((...args) => {
     if (++converted === 2) stop.abort()
     return texts.call(...args)
-  }
+  }) as typeof texts.call
   const context = { folder: new WorkingFolder(root, true, stop.signal), meta: {}, secrets: () => [] }
   const answer = JSON.parse(String(await convertDocumentWith(pdf, { call }).run({ path: "stopped" }, context)))
   assert.deepInclude(answer, { converted: 1, total: 3 })

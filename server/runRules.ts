@@ -86,8 +86,14 @@ export function finished(
   }
 }
 
-/** Either answer lets a waiting run go on; the note goes to the next step. */
-export function decided({ progress, state }: Run, note: string | null, at: string): Run {
+interface Decision {
+  readonly approve: boolean
+  readonly note?: string | undefined
+}
+
+/** A rejection without a note ends a waiting run. Otherwise it goes on, and the next step reads the note. */
+export function decided({ progress, state }: Run, { approve, note }: Decision, at: string): Run {
+  if (!approve && !note) return { progress: finished(progress, "canceled", at), state }
   const awaited = { awaiting_step_title: null, awaiting_output: null, status: "running", progress_at: at } as const
   return {
     progress: toNextStep({ ...progress, ...awaited }, state),

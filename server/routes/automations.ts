@@ -171,7 +171,7 @@ function control(call: Call): CloudRunProgress {
 
 function decide(call: Call): CloudRunProgress {
   const run = openRun(call)
-  flag(call.body, "approve")
+  const answer = { approve: flag(call.body, "approve"), note: optionalText(call.body, "note")?.trim() }
   if (run.progress.status !== "waiting") refuse(409, "This run is not waiting for an answer.")
-  return change(call, { ...run, ...decided(run, optionalText(call.body, "note"), new Date(call.now).toISOString()) })
+  return change(call, { ...run, ...decided(run, answer, new Date(call.now).toISOString()) })
 }

@@ -12,6 +12,6 @@ export const steerCloudRun = (runId: string, note: string) => callServer("steerR
 export const controlCloudRun = (runId: string, action: "stop" | "pause" | "resume") =>
   callServer("controlRun", runId, action)
 
-/** Answers a run that waits for approval. It goes on either way, with the note. */
+/** Answers a run that waits for approval. A rejection without a note ends it; otherwise it goes on, with the note. */
 export const decideCloudRun = (runId: string, approve: boolean, note?: string) =>
   callServer("decideRun", runId, approve, note)

@@ -96,6 +96,18 @@ test("a run waits for approval, takes the note, and goes on after a restart", as
   assert.deepEqual(await failureOf(next.steerRun(run, "More")), { status: 409, message: "This run has finished." })
 })
 
+test("a rejection without a word ends the run", async () => {
+  const server = await openServer({ script: [says("Draft", "Dear all"), says("Publish", "Published")] })
+  const { client } = openDevice(server)
+  await client.signup("ada@example.com", password)
+  const { id } = await create(client, [step("Draft", "Draft", { requiresApproval: true }), step("Publish", "Publish")])
+  const run = await start(client, id)
+  await reach(client, run, "waiting")
+  await client.decideRun(run, false, "  ")
+  assert.deepInclude(await reach(client, run, "canceled"), { output_text: "Dear all", awaiting_output: null })
+  assert.lengthOf(server.modelRequests, 1)
+})
+
 test("a run waits for an application that brings a model, and begins its step anew when that one had gone", async () => {
   let asked = 0
   const provider = createServer((_request, response) => {

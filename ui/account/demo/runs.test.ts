@@ -21,6 +21,11 @@ test("a run takes six seconds a step, and the time that it is held does not coun
   demoCloudCall("controlRun", [id, "resume"])
   assert.equal(after(1), "succeeded 1")
 
+  const { id: rejected } = demoCloudCall("runRoutine", ["routine_demo_digest"]) as CloudRunProgress
+  vi.advanceTimersByTime(600_000)
+  const { status } = demoCloudCall("decideRun", [rejected, false]) as CloudRunProgress
+  assert.equal(status, "canceled")
+
   demoCloudCall("clearRoutineRuns", ["routine_demo_digest"])
   assert.throws(() => after(0), "Run not found.")
   assert.throws(() => demoCloudCall("constructor", []), 'demo cloud: unhandled method "constructor"')

@@ -55,10 +55,10 @@ export const runMethods = {
   steerRun: (id: string, note: string) => change(id, {}, note),
   controlRun: (id: string, action: "stop" | "pause" | "resume") =>
     change(id, { heldBy: action === "resume" ? null : action }),
-  /** Either answer lets the run go on. */
-  decideRun(id: string, _approve: boolean, note?: string | null) {
+  /** Only a rejection without a note ends the run. */
+  decideRun(id: string, approve: boolean, note?: string | null) {
     const { status, step_index } = runProgress(id)
     if (status !== "waiting") throw new ServerCallError("This run is not waiting for an answer.", 409)
-    return change(id, { approvedUpTo: step_index + 1 }, note)
+    return change(id, approve || note ? { approvedUpTo: step_index + 1 } : { heldBy: "stop" }, note)
   },
 }

@@ -19,9 +19,8 @@ export function MobileRunScreen({ runId }: { runId: string }) {
   const decide = (approve: boolean, note: string) =>
     act(
       () => decideCloudRun(runId, approve, note || undefined),
-      approve ? "Approved — carrying on." : note ? "Sent back with your notes." : "Sent back.",
+      approve ? "Approved — carrying on." : note ? "Sent back with your notes." : "Run stopped.",
     )
-  const canStop = run && isRunActive(run.status) && run.status !== "waiting"
   return (
     <MobileScreen
       bar={
@@ -30,13 +29,14 @@ export function MobileRunScreen({ runId }: { runId: string }) {
           sub={run ? headLine(run) : undefined}
           onBack={pop}
           actions={
-            canStop && (
+            run &&
+            isRunActive(run.status) && (
               <MobileIconButton
                 label="Stop this run"
                 onClick={() =>
                   void act(
                     () => controlCloudRun(runId, "stop"),
-                    run.delay ? "Run stopped." : "Stopping after the current step.",
+                    run.delay || run.status === "waiting" ? "Run stopped." : "Stopping after the current step.",
                   )
                 }
               >

@@ -19,6 +19,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "## 2. Net *sales* & more\n## Öl\n## Öl",
     '<h2 data-pmr-line="0-1" id="2-net-sales--more">2. Net <em>sales</em> &amp; more</h2>\n<h2 data-pmr-line="1-2" id="öl">Öl</h2>\n<h2 data-pmr-line="2-3" id="öl-1">Öl</h2>\n',
   ],
+  [
+    "badges stand beside each other",
+    "[![a][b]][c]\n[![d][b]][c]\n\n[b]: b.png\n[c]: #c",
+    '<p data-pmr-line="0-2"><a href="#c"><img src="b.png" alt="a"></a>\n<a href="#c"><img src="b.png" alt="d"></a></p>\n',
+  ],
   ["a comment has no element to stamp", "<!-- a -->\n\nb", '<!-- a --><p data-pmr-line="2-3">b</p>\n'],
   ["other line ends count the same", "a\r\n\r\nb", '<p data-pmr-line="0-1">a</p>\n<p data-pmr-line="2-3">b</p>\n'],
   ["nothing stays nothing", "", ""],

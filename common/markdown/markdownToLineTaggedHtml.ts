@@ -1,11 +1,11 @@
 import { Marked, type Token } from "marked"
+import { shortLines } from "./shortLines.ts"
 import { typedMarks } from "./typedMarks.ts"
-import { LineLexer } from "./wrappedLines.ts"
 
 /** How documents are read, in the host as in the page. */
-export const MARKDOWN_PREVIEW_OPTIONS = { gfm: true, breaks: true, async: false } as const
+export const MARKDOWN_PREVIEW_OPTIONS = { gfm: true, breaks: false, async: false } as const
 
-const markdown = new Marked(MARKDOWN_PREVIEW_OPTIONS, typedMarks)
+const markdown = new Marked(MARKDOWN_PREVIEW_OPTIONS, typedMarks, shortLines)
 
 /**
  * Markdown as HTML, in which the first element of each top-level block carries the lines of the source that it stands
@@ -43,8 +43,8 @@ function taggedBlocks(source: string): string {
   const lineAt = lineCounter(source)
   const taken = new Map<string, number>()
   let end = 0
-  return new LineLexer(markdown.defaults)
-    .lex(source)
+  return markdown
+    .lexer(source)
     .map((block: Token) => {
       const found = block.raw ? source.indexOf(block.raw, end) : -1
       const start = found < 0 ? end : found

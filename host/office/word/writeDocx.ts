@@ -3,8 +3,8 @@ import { Marked, type Token } from "marked"
 import { formulaWarnings } from "../../../common/documents/formulaCode.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
+import { shortLines } from "../../../common/markdown/shortLines.ts"
 import { typedMarks } from "../../../common/markdown/typedMarks.ts"
-import { LineLexer } from "../../../common/markdown/wrappedLines.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
 import { loadPicture, type ReadPicture } from "../pictures.ts"
 import { stripInvalidXmlChars } from "../xml.ts"
@@ -112,8 +112,9 @@ const numberingLevels = [
 
 function readMarkdown(markdown: string): Token[] {
   try {
-    const { defaults } = new Marked(MARKDOWN_PREVIEW_OPTIONS, typedMarks, footnoteSyntax)
-    return new LineLexer(defaults).lex(stripInvalidXmlChars(markdown))
+    return new Marked(MARKDOWN_PREVIEW_OPTIONS, typedMarks, shortLines, footnoteSyntax).lexer(
+      stripInvalidXmlChars(markdown),
+    )
   } catch {
     return []
   }

@@ -24,7 +24,8 @@ export function InlineText({ tokens, live }: { tokens: readonly Token[] | undefi
 const LINE_BREAK = /^<br\s*\/?>$/i
 
 /** The end of a line that follows in the source is the same one. */
-const endsLine = (token: Token | undefined): boolean => token?.type === "math" && token.block
+const endsLine = (token: Token | undefined): boolean =>
+  token?.type === "math" ? token.block : token?.type === "html" && LINE_BREAK.test(token.raw)
 
 // The extensions make no other token than the formula, so the union is complete.
 function InlinePart({ token, live }: { token: MarkedToken | MathToken; live: boolean }): ReactNode {

@@ -57,6 +57,16 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["prices of two lines are no formula", "$$ Thai [a](http://b.c/d_e)\n$$ Fish", "$$ Thai [a→http://b.c/d_e]/$$ Fish"],
   ["a formula may stand within a line", "So $$E = mc^2$$, or:\n\n$$ a = b $$", "So ⟦E = mc^2⟧, or:⟦a = b⟧"],
   ["also with blanks", "So $$ F = ma $$, or $$ \\pi $$.", "So ⟦F = ma⟧, or ⟦\\pi⟧."],
+  [
+    "a matrix has several lines, also behind words",
+    "1. So: $$A = \\begin{matrix}\n1 & 2 \\\\\n3 & 4\n\\end{matrix}$$\n2. b",
+    "1. So: ⟦A = \\begin{matrix}\n1 & 2 \\\\\n3 & 4\n\\end{matrix}⟧;2. b;",
+  ],
+  [
+    "no price has",
+    "The Sushi Bar ($$) is cheap,\nDa Mario ($$$) is not",
+    "The Sushi Bar ($$) is cheap,/Da Mario ($$$) is not",
+  ],
   ["a calculation goes on", "$$= 3 \\cdot 4$$\n\n$$∫ x dx$$\n\n$$ f(x)\n= 2 $$", "⟦= 3 \\cdot 4⟧⟦∫ x dx⟧⟦f(x)\n= 2⟧"],
   ["a price may have a note", "A ($$) – _Thai_\nB ($$) $$ = dear $$", "A ($$) – Thai/B ($$) $$ = dear $$"],
   ["variables are no formulas", "PATH=$HOME/bin:$PATH", "PATH=$HOME/bin:$PATH"],
@@ -73,9 +83,9 @@ const texts: readonly [name: string, text: string, read: string][] = [
   ["a block of HTML keeps its lines", "<details>\n$5 a\n</details>", "<details>\n$5 a\n</details>"],
   ["a line that was ended is one", "> Am Markt 12\n> Dresden\n\n- a\n  b\n- c", "Am Markt 12/Dresden<ul>a/bc"],
   [
-    "a letter that was wrapped by hand runs on",
-    "> Dear Ann,\n> thank you for your message about the boiler. I will come on Monday at\n> ten, with the keys.\n> Ben",
-    "Dear Ann,/thank you for your message about the boiler. I will come on Monday at ten, with the keys./Ben",
+    "also a long one before small letters",
+    "a) Prices rise in general, and money buys less than it did a year before\nb) prices fall",
+    "a) Prices rise in general, and money buys less than it did a year before/b) prices fall",
   ],
   ["no line ends twice", "a<br>\nb  \nc $$x=1$$\nd", "a/b/c ⟦x=1⟧d"],
   [

@@ -29,7 +29,7 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
 
   const source = text.replace(/\r\n?/g, "\n")
   const shown = streaming ? closeOpenMarks(source) : source
-  const before = streaming || grew.current ? (parsed.current ?? NOTHING) : undefined
+  const before = streaming || grew.current ? parsed.current : undefined
   if (parsed.current?.text !== shown) parsed.current = parseMarkdown(shown, before)
   if (grew.current && !streaming) parsed.current = readAgain(parsed.current)
   grew.current = streaming
@@ -49,9 +49,6 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
     </div>
   )
 })
-
-/** What a text that is being written grows from. */
-const NOTHING = parseMarkdown("")
 
 /** The first words may be a foreign name, so its first paragraph tells. A text that is being written turns once at most. */
 function useDirection({ blocks }: ParsedMarkdown, streaming: boolean): "rtl" | "ltr" {

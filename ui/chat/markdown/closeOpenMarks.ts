@@ -1,5 +1,5 @@
 import { findFences } from "../../engine/text/findFences.ts"
-import { FORMULA_TEXT } from "./markdownExtensions.ts"
+import { COMMAND, FORMULA_TEXT } from "./markdownExtensions.ts"
 
 /** The first of the marks that close a fence. */
 const HALF_A_FENCE = /\n[ \t]*(?:`{1,2}|~{1,2})$/
@@ -11,12 +11,9 @@ const TABLE_HEAD = /(?:^|\n)\|[^\n]*(?:\n[ \t]*\|?[-: |]*)?$/
 const OPEN_LINK = /!?\[([^\][\n]*)(?:\]\((?:[^()\n]|\([^()\n]*(?:\)|$))*)?$/
 /** With what closes it, if it is closed. The first letters behind two dollars leave open whether they are a price. */
 const FORMULA = new RegExp(
-  String.raw`(?<=^|\n) {0,3}(?:\$\$(?=\s*\n|.{0,20}\s*$|${FORMULA_TEXT})[\s\S]*?(\$\$|$)|\\\[[\s\S]*?(\\\]|$))`,
+  String.raw`(?:(?<=^|\n) {0,3}\$\$(?=\s*\n|.{0,20}\s*$|${FORMULA_TEXT})|\$\$(?=[^$]*${COMMAND}))[\s\S]*?(\$\$|$)|(?<=^|\n) {0,3}\\\[[\s\S]*?(\\\]|$)`,
   "gu",
 )
-/** Whether a long line was ended or wrapped is known by the next word, label or link. */
-const NEXT_WORD =
-  /\n(?<=[^\n]{30}\n)[>\s]*(?:[^\s\u2e80-\u{10ffff}]{0,20}|[\p{Ll}\p{Lo}][^\n.!?:：。！？]{0,19}|\*\*[^*\n]{0,40}\*{0,2}|\[[^\]\n]*(?:\](?:\([^)\n]*)?)?)$/u
 /** Another one may follow: "$9 ($$)" is no formula. What closes one is shown at once. */
 const FIRST_DOLLAR = new RegExp(String.raw`(^|[\s(])\$+$(?<!(?=\$\$${FORMULA_TEXT})\$\$[^$]+\$+)`, "u")
 const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
@@ -35,7 +32,6 @@ export function closeOpenMarks(text: string): string {
   const tail = text.slice(from).replace(isInTable ? /\n[|]?[ \t]*$/ : TABLE_HEAD, "")
   const closed = tail
     .replace(FIRST_DOLLAR, "$1")
-    .replace(NEXT_WORD, "")
     .replace(FORMULA, (formula, dollars, bracket) => (dollars || bracket ? formula : ""))
   return text.slice(0, from) + withClosedMarks(closed.replace(BARE_MARKER, "").replace(OPEN_LINK, withoutAddress))
 }

@@ -13,14 +13,17 @@ export interface MathToken extends Tokens.Generic {
  * numbers. None of that is so where they say how dear a restaurant is: "A ($$) or B ($$$)", "$$ Thai".
  */
 export const FORMULA_TEXT = String.raw`(?:-?[\p{L}\p{N}({[|]|\s*(?:\\|-?[\p{L}\p{N}\p{Sm}({[][^$]*[\\=^_])|\s+(?=-?[\p{L}\p{N}(])(?:(?!\p{L}{2})[^$,;])+\s\$\$)`
+/** Of TeX: "\begin". */
+export const COMMAND = String.raw`\\[A-Za-z]{2}`
 /** Alone on its lines, a formula is also what ends on the same line or begins on the next. */
 const BLOCK = new RegExp(
   String.raw`^ {0,3}(?:\$\$(?=\W*\w.*\$\$|\s*\n|${FORMULA_TEXT})((?:(?!\$\$)[\s\S])+)\$\$|\\\[((?:(?!\\\])[\s\S])+)\\\])[ \t]*(?:\n+|$)`,
   "u",
 )
-// Within a sentence, brackets around a mere number or word are escaped ones: "as shown in \[1\]".
+// Over line ends, dollars hold a command of TeX, or they are two prices. Within a sentence, brackets around a mere number
+// or word are escaped ones: "as shown in \[1\]".
 const DISPLAYED = new RegExp(
-  String.raw`^(?:\$\$(?=${FORMULA_TEXT})([^$\n]+?)\$\$(?!\$)|\\\[(?=[^\]]*(?:[=^_]|\\[a-z]))([\s\S]+?)\\\])`,
+  String.raw`^(?:\$\$(?=${FORMULA_TEXT})(?=[^$\n]+\$|[^$]*${COMMAND})([^$]+?)\$\$(?!\$)|\\\[(?=[^\]]*(?:[=^_]|\\[a-z]))([\s\S]+?)\\\])`,
   "u",
 )
 // No blank inside the dollars and no digit or dollar after them: "$5 and $6" is no formula, nor is "$9 ($$)".

@@ -1,6 +1,5 @@
-import { Marked, type Token, Tokenizer, type TokenizerExtension } from "marked"
+import { Lexer, Marked, type Token, Tokenizer, type TokenizerExtension } from "marked"
 import { typedMarks } from "../../../common/markdown/typedMarks.ts"
-import { LineLexer } from "../../../common/markdown/wrappedLines.ts"
 import { escapeCurrencyDollars } from "./escapeCurrencyDollars.ts"
 import { markdownExtensions } from "./markdownExtensions.ts"
 import { cellsOfLongRow } from "./tableCells.ts"
@@ -31,6 +30,7 @@ const raisedText: TokenizerExtension = {
   },
 }
 
+/** A line that somebody has ended is a line: addresses and poems have no other sign for it. */
 const markdown = new Marked({ gfm: true, breaks: true }, typedMarks)
 markdown.use({
   extensions: [...markdownExtensions, unusedDefinition, raisedText],
@@ -50,13 +50,13 @@ markdown.use({
   },
 })
 
-class TextLexer extends LineLexer {
+class TextLexer extends Lexer {
   readonly #whole: string
   #labels: ReadonlySet<string> | undefined
 
   /** `whole`: the text of which a part is read. */
-  constructor(whole: string, isGrowing: boolean) {
-    super(markdown.defaults, isGrowing)
+  constructor(whole: string) {
+    super(markdown.defaults)
     this.#whole = whole
   }
 
@@ -88,7 +88,7 @@ type Links = ReturnType<typeof markdown.lexer>["links"]
  */
 export function parseMarkdown(text: string, before?: ParsedMarkdown): ParsedMarkdown {
   const kept = before ? unchangedPart(text, before) : nothingKept
-  const { blocks, links } = readBlocks(text, kept.length, kept.links, before !== undefined)
+  const { blocks, links } = readBlocks(text, kept.length, kept.links)
   return { text, blocks: kept.blocks.length > 0 ? [...kept.blocks, ...blocks] : blocks, links }
 }
 
@@ -104,14 +104,9 @@ export function readAgain({ text, blocks }: ParsedMarkdown): ParsedMarkdown {
 }
 
 /** Marks by the hundred inside each other, which neither the reader nor the page can follow, stay as they were written. */
-function readBlocks(
-  whole: string,
-  from: number,
-  known: Links,
-  isGrowing: boolean,
-): Pick<ParsedMarkdown, "blocks" | "links"> {
+function readBlocks(whole: string, from: number, known: Links): Pick<ParsedMarkdown, "blocks" | "links"> {
   const text = whole.slice(from)
-  const lexer = new TextLexer(whole, isGrowing)
+  const lexer = new TextLexer(whole)
   Object.assign(lexer.tokens.links, known)
   try {
     const blocks = lexer.lex(text)

@@ -1,5 +1,11 @@
 import { assert, test } from "vitest"
-import { isMostlyRightToLeft, isRightToLeft, isSentenceFromTheRight, stretchesOf } from "./textDirection.ts"
+import {
+  directionOfSentences,
+  isMostlyRightToLeft,
+  isRightToLeft,
+  isSentenceFromTheRight,
+  stretchesOf,
+} from "./textDirection.ts"
 
 test.each<[text: string, isMostText: boolean, expected: boolean]>([
   ["«12» שלום, world", false, true],
@@ -44,4 +50,16 @@ test.each([
   ["Thank you is תודה in Hebrew", false],
 ])("a sentence runs as its words do, whatever names it has: %s", (text, expected) =>
   assert.equal(isSentenceFromTheRight(text), expected),
+)
+
+test.each([
+  ["شكرا على رسالتك.", "rtl"],
+  ["WhatsApp هو تطبيق للمراسلة يستخدمه كثير من الناس كل يوم", "rtl"],
+  ["Thank you for your message about the boiler in the cellar.", "ltr"],
+  ["Good morning: صباح الخير يا صديقي", undefined],
+  ["شكرا", undefined],
+  ["Microsoft Office for Windows", undefined],
+  ["Thank you for the offer.", undefined],
+])("names and short lines have no edge of their own: %s", (text, expected) =>
+  assert.equal(directionOfSentences(text), expected),
 )

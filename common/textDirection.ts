@@ -38,9 +38,31 @@ export function isMostlyRightToLeft(text: string): boolean {
  */
 export function isSentenceFromTheRight(text: string): boolean {
   if (!FROM_THE_RIGHT.test(text)) return false
+  const { right, left } = countWords(text)
+  return right > 0 && right >= left
+}
+
+export type Direction = "rtl" | "ltr"
+
+/** Which way a paragraph of sentences runs. Names and short lines, of which other texts are full, are none. */
+export function directionOfSentences(text: string): Direction | undefined {
+  const { right, left, all } = countWords(text)
+  if (right >= left) return right >= (right === all ? 3 : 8) ? "rtl" : undefined
+  return left >= 8 ? "ltr" : undefined
+}
+
+/** Whether a text has letters, and only such as run this way. */
+export function runsWholly(direction: Direction, text: string): boolean {
+  const letters = text.replace(CODE_AND_ADDRESSES, "").match(/\p{L}/gu) ?? []
+  return letters.length > 0 && letters.every((letter) => FROM_THE_RIGHT.test(letter) === (direction === "rtl"))
+}
+
+/** `left`: without names, which begin with a capital. */
+function countWords(text: string): Readonly<Record<"right" | "left" | "all", number>> {
   const words = text.replace(CODE_AND_ADDRESSES, " ").match(/\S*@\S*|\p{L}[\p{L}\p{M}]*/gu) ?? []
-  const own = words.filter((word) => FROM_THE_RIGHT.test(word)).length
-  return own > 0 && own >= words.filter((word) => /^\p{Ll}[^@]*$/u.test(word)).length
+  const right = words.filter((word) => FROM_THE_RIGHT.test(word)).length
+  const left = words.filter((word) => /^\p{Ll}[^@]*$/u.test(word)).length
+  return { right, left, all: words.length }
 }
 
 export interface Stretch {

@@ -1,11 +1,12 @@
 import type { MarkedToken, Token, Tokens } from "marked"
 import { type CSSProperties, memo } from "react"
-import { isRightToLeft, isSentenceFromTheRight } from "../../../common/textDirection.ts"
+import { type Direction, isRightToLeft, isSentenceFromTheRight } from "../../../common/textDirection.ts"
 import { cx } from "../../kit/index.ts"
 import { CodeBlock } from "./CodeBlock.tsx"
 import { Formula } from "./Formula.tsx"
 import { InlineText } from "./InlineText.tsx"
 import type { MathToken } from "./markdownExtensions.ts"
+import { ownEdges } from "./ownEdges.ts"
 
 interface BlocksProps {
   blocks: readonly Token[]
@@ -15,23 +16,31 @@ interface BlocksProps {
 
 export function MarkdownBlocks({ blocks, live }: BlocksProps) {
   const last = blocks.findLastIndex(({ type }) => type !== "space")
+  const edges = ownEdges(blocks)
   return blocks.map((block, index) => (
-    // The block before the last stays live for a while, or its last words would stop half-way.
-    // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
-    <MarkdownBlock key={index} block={block as MarkedToken | MathToken} live={live && index >= last - 2} />
+    <MarkdownBlock
+      // biome-ignore lint/suspicious/noArrayIndexKey: texts only grow at their end
+      key={index}
+      block={block as MarkedToken | MathToken}
+      dir={edges[index]}
+      // The block before the last stays live for a while, or its last words would stop half-way.
+      live={live && index >= last - 2}
+    />
   ))
 }
 
 interface BlockProps {
   // The extensions make no other token than the formula, so the union is complete.
   block: MarkedToken | MathToken
+  /** None: that of the text around it. */
+  dir: Direction | undefined
   live: boolean
 }
 
-/** A sentence that begins with a foreign name runs as the answer does, not as the name. */
+/** A sentence that begins with a foreign name runs as the text around it does, not as the name. */
 const bearingOf = (text: string) => (isRightToLeft(text) === isSentenceFromTheRight(text) ? undefined : "as-answer")
 
-const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
+const MarkdownBlock = memo(function MarkdownBlock({ block, dir, live }: BlockProps) {
   switch (block.type) {
     case "space":
     case "def":
@@ -39,14 +48,14 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
     case "heading": {
       const Heading = `h${Math.min(block.depth, 6)}` as "h1"
       return (
-        <Heading className={bearingOf(block.raw)}>
+        <Heading dir={dir} className={bearingOf(block.raw)}>
           <InlineText tokens={block.tokens} live={live} />
         </Heading>
       )
     }
     case "paragraph":
       return (
-        <p className={bearingOf(block.raw)}>
+        <p dir={dir} className={bearingOf(block.raw)}>
           <InlineText tokens={block.tokens} live={live} />
         </p>
       )
@@ -54,7 +63,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
       return <CodeBlock code={block.text} label={block.lang ?? ""} />
     case "blockquote":
       return (
-        <blockquote>
+        <blockquote dir={dir}>
           <MarkdownBlocks blocks={block.tokens} live={live} />
         </blockquote>
       )
@@ -63,7 +72,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
     case "math":
       return <Formula tex={block.text} block />
     case "list":
-      return <MarkdownList list={block} live={live} />
+      return <MarkdownList list={block} dir={dir} live={live} />
     case "table":
       return <MarkdownTable table={block} live={live} />
     case "html":
@@ -73,7 +82,7 @@ const MarkdownBlock = memo(function MarkdownBlock({ block, live }: BlockProps) {
   }
 })
 
-function MarkdownList({ list, live }: { list: Tokens.List; live: boolean }) {
+function MarkdownList({ list, dir, live }: Pick<BlockProps, "dir" | "live"> & { list: Tokens.List }) {
   const start = list.start === "" ? 1 : list.start
   const items = list.items.map((item, index) => (
     <ListItem
@@ -85,11 +94,11 @@ function MarkdownList({ list, live }: { list: Tokens.List; live: boolean }) {
       grows={live}
     />
   ))
-  if (!list.ordered) return <ul>{items}</ul>
+  if (!list.ordered) return <ul dir={dir}>{items}</ul>
   // The type knows no properties of our own.
   const room = { "--digits": String(start + items.length - 1).length } as CSSProperties
   return (
-    <ol start={start} style={room}>
+    <ol dir={dir} start={start} style={room}>
       {items}
     </ol>
   )

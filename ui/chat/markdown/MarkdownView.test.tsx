@@ -138,6 +138,27 @@ test("sentences that begin with a foreign name run as the answer does, and forei
   assert.deepEqual(led, ["Excel היא התוכנה", "PDF הוא טוב"])
 })
 
+test.each([
+  [
+    "a letter stands at its own edge, with its greeting",
+    "In Arabic:\n\nعزيزتي آنا،\n\nشكرا على رسالتك بخصوص السخان.\n\nبن\n\nAnything else?",
+    ["", "rtl", "rtl", "rtl", ""],
+  ],
+  ["a word stands where its answer does", "It is\n\nشكرا\n\n(shukran).", ["", "", ""]],
+  [
+    "so does a name",
+    "הנה המכתב:\n\nDear Ann,\n\nThank you for your message about the boiler in the cellar.\n\nהתוכנות הן:\n\nMicrosoft Excel",
+    ["", "ltr", "ltr", "", ""],
+  ],
+] as const)("%s", async (_, text, edges) => {
+  const page = document.createElement("div")
+  const root = createRoot(page)
+  await act(async () => root.render(<MarkdownView text={text} />))
+  const shown = [...page.querySelectorAll("p")].map(({ dir }) => dir)
+  await act(async () => root.unmount())
+  assert.deepEqual(shown, [...edges])
+})
+
 test("a formula that would take minutes to set stays text, and a rule stays small", () => {
   assert.isNull(renderFormula("\\def\\za#1{#1#1#1}\\za{\\za{x}}", true))
   assert.isNull(renderFormula("\\begin{alignedat}{999999999}a\\end{alignedat}", true))

@@ -1,22 +1,20 @@
 import {
   __desc,
-  __find,
   __vis,
   boxOf,
   CONTROLS,
+  elementAt,
   faceOf,
-  findField,
-  findPressed,
   isWithin,
   NotFound,
   nameOf,
   parentOf,
   readableValue,
-  selectAll,
   shortened,
   shownText,
   tagOf,
-} from "./find.ts"
+} from "./elements.ts"
+import { __find, findField, findPressed, selectAll } from "./find.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -69,15 +67,6 @@ function pressable(element: HTMLElement): PageAnswer {
 }
 
 const LABEL_START = 8
-
-export function elementAt(x: number, y: number): Element | null {
-  let hit = document.elementFromPoint(x, y)
-  for (;;) {
-    const inner = hit?.shadowRoot?.elementFromPoint(x, y)
-    if (!inner || inner === hit) return hit
-    hit = inner
-  }
-}
 
 /** Whether a press on `hit` counts for the element: it lies within, or both belong to one label. */
 function takes(element: Element, hit: Element): boolean {

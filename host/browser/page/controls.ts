@@ -1,13 +1,10 @@
 import type { NamedControl, StepControl } from "../../../common/tools/riskySteps.ts"
-import { elementAt } from "./act.ts"
 import {
   __label,
   boxOf,
   CONTROLS,
-  findField,
-  findPressed,
+  elementAt,
   hasHand,
-  hasMark,
   isWithin,
   NotFound,
   nameOf,
@@ -15,7 +12,8 @@ import {
   shortened,
   shownText,
   TEXT_FIELDS,
-} from "./find.ts"
+} from "./elements.ts"
+import { findField, findPressed, hasMark } from "./find.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
 
 const BUTTONS = [

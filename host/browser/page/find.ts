@@ -1,27 +1,20 @@
-import type { Overlay, PageAnswer, Target } from "./requests.ts"
-
-const ROLES =
-  "button checkbox combobox link menuitem menuitemcheckbox menuitemradio option radio switch tab textbox treeitem"
-/** What a person can press or fill in, whatever it holds. */
-export const CONTROLS = `a, button, input:not([type=hidden]), select, textarea, summary, [contenteditable=true], ${ROLES.split(" ").map((role) => `[role=${role}]`)}`
-const PRESSED = `${CONTROLS}, [onclick], [tabindex]`
-/** Kits hide them, or lay them unseen over what they draw in their place. */
-const DRAWN_BY_KITS = "[type=checkbox], [type=radio], [role=combobox], [role=switch]"
-
-/** What stays in a page between two requests. */
-interface PageGlobals {
-  __pmrMarks?: readonly Element[]
-  __pmrOverlay?: Overlay
-  __pmrPasswordBoxes?: WeakSet<Element>
-  __pmrUser?: { readonly at: number; readonly kind: string }
-  /** On the page's own clock. */
-  __pmrAgentUntil?: number
-}
-
-export const globals = window as unknown as PageGlobals
-
-/** A target that cannot be found, in words for the model. */
-export class NotFound extends Error {}
+import {
+  __label,
+  __vis,
+  CONTROLS,
+  elementsIn,
+  globals,
+  hasHand,
+  isWithin,
+  NotFound,
+  namesOf,
+  ownText,
+  PRESSED,
+  parentOf,
+  shownText,
+  TEXT_FIELDS,
+} from "./elements.ts"
+import type { Target } from "./requests.ts"
 
 const NO_MATCH = "no element matched"
 
@@ -31,9 +24,6 @@ export function find(target: Target): HTMLElement {
   if (!element) throw new NotFound(NO_MATCH)
   return element as HTMLElement
 }
-
-const NO_TEXT = ["button", "checkbox", "file", "image", "radio", "reset", "submit"].map((type) => `[type=${type}]`)
-export const TEXT_FIELDS = `input:not(${NO_TEXT}), textarea, [contenteditable]:not([contenteditable=false]), [role=textbox]`
 
 /** The field that is meant: a label stands for its field, and a button of the same name is none. */
 export function findField(target: Target, fields = TEXT_FIELDS): HTMLElement {
@@ -118,18 +108,6 @@ const plainName = (name: string) =>
     .trim()
     .toLowerCase()
 
-function namesOf(field: Element): readonly string[] {
-  const names = [textBeside(field), ...NAMING.map((attribute) => field.getAttribute(attribute) ?? "")].filter(Boolean)
-  return names.length > 0 ? names : [field.getAttribute("name") ?? ""].filter(Boolean)
-}
-
-/** What a person calls a field. */
-export const nameOf = (field: Element): string => shortened((namesOf(field)[0] ?? "").replace(/\s+/g, " ").trim(), 100)
-
-/** A text says that it was cut, or the beginning of a saved key would not be known for what it is. */
-export const shortened = (text: string, length: number): string =>
-  text.length > length ? `${text.slice(0, length)}…` : text
-
 export const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
 const isByText = (target: Target) => !target.selector && Boolean(target.text) && !hasMark(target)
 
@@ -192,15 +170,6 @@ function layerOf(element: Element): number {
   return Math.max(...layers)
 }
 
-/** What it is shown in, also where that is a web component. */
-export const parentOf = (element: Element): Element | null =>
-  element.assignedSlot ?? element.parentElement ?? (element.getRootNode() as ShadowRoot).host ?? null
-
-export function isWithin(element: Element, box: Element): boolean {
-  const around = parentOf(element)
-  return around !== null && (around === box || isWithin(around, box))
-}
-
 const isControl = (element: Element) =>
   element.matches(PRESSED) || (element instanceof HTMLLabelElement && element.control !== null)
 
@@ -208,16 +177,6 @@ const isControl = (element: Element) =>
 function isHandOver(element: Element, text: string): boolean {
   if (!element.textContent.toLowerCase().includes(text) || !hasHand(element)) return false
   return !element.parentElement || !hasHand(element.parentElement)
-}
-
-export const hasHand = (element: Element) => getComputedStyle(element).cursor === "pointer"
-
-/** Also those within web components. */
-export function* elementsIn(root: ParentNode): Generator<Element> {
-  for (const element of root.querySelectorAll("*")) {
-    yield element
-    if (element.shadowRoot) yield* elementsIn(element.shadowRoot)
-  }
 }
 
 function marked(mark: unknown): Element {
@@ -234,95 +193,5 @@ export function selectAll(selector: string): readonly Element[] {
     return [...document.querySelectorAll(selector)]
   } catch (error) {
     throw new NotFound(`Invalid CSS selector: ${(error as Error).message}`)
-  }
-}
-
-/** What a person sees of a control: of one that has no place of its own its label, or else the box that it is in. */
-export function faceOf(element: Element): Element {
-  const hidden = element.matches(DRAWN_BY_KITS)
-    ? [element.parentElement, element].find((one) => one && hasNoPlace(one))
-    : null
-  if (!hidden) return element
-  const [label] = (element as HTMLInputElement).labels ?? []
-  return label ?? (element.checkVisibility() ? hidden.parentElement : null) ?? element
-}
-
-function hasNoPlace(element: Element): boolean {
-  const { width, height, right } = element.getBoundingClientRect()
-  return (width <= 1 && height <= 1) || right + scrollX < 0
-}
-
-export function __vis(element: Element): boolean {
-  const face = faceOf(element)
-  const { width, height } = face.getBoundingClientRect()
-  // A plain list as narrow as a pixel is one that a kit has hidden.
-  if (width <= (element instanceof HTMLSelectElement ? 1 : 0) || height <= 0) return false
-  const { visibility, display, opacity } = getComputedStyle(face)
-  const isSeen = Number(opacity || 1) > 0.05 || element.matches(DRAWN_BY_KITS)
-  return visibility !== "hidden" && display !== "none" && isSeen
-}
-
-const NAMING = ["aria-label", "placeholder", "title"]
-
-/** All that a person could call the element by, and what stands for it where there is nothing. */
-export function __label(element: Element, unnamed = element.getAttribute("name")): string {
-  const besides = textBeside(element)
-  const name = NAMING.map((attribute) => element.getAttribute(attribute)).find(Boolean)
-  const names = [besides, name ?? (besides ? "" : unnamed)]
-  return [shownText(element) || slotted(element), readableValue(element), ...names]
-    .join(" ")
-    .replace(/\s+/g, " ")
-    .trim()
-}
-
-/** What a person reads beside a field. */
-function textBeside(element: Element): string {
-  const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? []
-  const root = element.getRootNode() as Document | ShadowRoot
-  const named = ids.map((id) => root.getElementById?.(id)).filter((label) => label != null)
-  const labels = named.length > 0 ? named : [...((element as HTMLInputElement).labels ?? [])]
-  return labels.map(ownText).join(" ")
-}
-
-/** The text of a label or box without that of the fields within it. */
-function ownText(label: Node): string {
-  if (label instanceof Text) return label.data
-  if (label instanceof HTMLSlotElement) return label.assignedNodes({ flatten: true }).map(ownText).join(" ")
-  if (!(label instanceof Element) || label.matches("select, textarea, script, style") || !__vis(label)) return ""
-  return [...label.childNodes].map(ownText).join(" ")
-}
-
-/** What a control of a web component has been given to show. */
-const slotted = (element: Element) => (element.querySelector("slot") ? ownText(element) : "")
-
-/** Nothing of a password box, also when it has been made to show its text: a piece of a saved password is not recognised. */
-export function readableValue(element: Element): string {
-  const { type, value } = element as HTMLInputElement
-  if (type === "password") globals.__pmrPasswordBoxes = (globals.__pmrPasswordBoxes ?? new WeakSet()).add(element)
-  // Every box to tick has this value unless its page gives another.
-  if (value === "on" && (type === "checkbox" || type === "radio")) return ""
-  return typeof value === "string" && !globals.__pmrPasswordBoxes?.has(element) ? value : ""
-}
-
-/** The text as a person sees it, without what is hidden. */
-export function shownText(element: Element): string {
-  // biome-ignore lint/performance/useDomNodeTextContent: what counts is what can be seen
-  return (element as HTMLElement).innerText ?? ""
-}
-
-export const tagOf = (element: Element) => element.tagName.toLowerCase()
-
-export function __desc(element: Element): PageAnswer {
-  return { tag: tagOf(element), label: shortened(__label(element), 100) }
-}
-
-/** Its centre and size in the viewport. */
-export function boxOf(element: Element) {
-  const { left, top, width, height } = faceOf(element).getBoundingClientRect()
-  return {
-    x: Math.round(left + width / 2),
-    y: Math.round(top + height / 2),
-    w: Math.round(width),
-    h: Math.round(height),
   }
 }

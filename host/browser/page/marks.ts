@@ -1,4 +1,4 @@
-import { __label, __vis, boxOf, CONTROLS, elementsIn, faceOf, globals, parentOf, shortened, tagOf } from "./find.ts"
+import { __label, __vis, boxOf, CONTROLS, elementsIn, faceOf, globals, parentOf, shortened, tagOf } from "./elements.ts"
 import { stateOf } from "./read.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 

@@ -1,4 +1,4 @@
-import { globals } from "./find.ts"
+import { globals } from "./elements.ts"
 import type { BrowserMark, Overlay, OverlayCall, PageAnswer } from "./requests.ts"
 
 const OVERLAY_ID = "pmr-agent-overlay"

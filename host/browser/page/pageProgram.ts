@@ -13,7 +13,7 @@ import {
   typeScript,
 } from "./act.ts"
 import { controlsScript } from "./controls.ts"
-import { NotFound } from "./find.ts"
+import { NotFound } from "./elements.ts"
 import { marksScript } from "./marks.ts"
 import { addOverlay, agentInputScript, lastUserInput, overlayCall } from "./overlay.ts"
 import { readScript } from "./read.ts"

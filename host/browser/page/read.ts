@@ -1,4 +1,5 @@
-import { __label, __vis, CONTROLS, NotFound, selectAll, shortened, shownText, tagOf } from "./find.ts"
+import { __label, __vis, CONTROLS, NotFound, shortened, shownText, tagOf } from "./elements.ts"
+import { selectAll } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
 const DEFAULT_CHARS = 30_000

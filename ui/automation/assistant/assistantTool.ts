@@ -7,6 +7,7 @@ import type { WorkspaceState } from "../../state/workspaceState.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import type { WorkspaceCardData } from "../workspaceCards/workspaceCard.ts"
 import type { PanelTarget } from "./panelTargets.ts"
+import { resolveModelRef } from "./references.ts"
 
 export interface AssistantToolContext {
   /** The chat whose agent calls, and its mode. */
@@ -84,6 +85,19 @@ export function oneOf<const Word extends string>(words: readonly Word[], given: 
 
 export const effortNamed = (given: string) =>
   oneOf(EFFORT_VALUES, given, `Unknown effort "${given}". Use one of ${EFFORT_VALUES.join(", ")}.`)
+
+/** For the Assistant, which also has a tool for them. */
+export const WAY_TO_MODELS = "Call list_models for valid ids."
+
+export function modelNamed(
+  given: string,
+  state: Pick<WorkspaceState, "models" | "orAllModels">,
+  way = "Call list_routines with options=true for the model ids.",
+): string {
+  const model = resolveModelRef(state, given) ?? resolveModelRef(state, given.toLowerCase())
+  if (!model) throw new Error(`Unknown model "${given}". ${way}`)
+  return model
+}
 
 /** One that is switched off is refused: the store would pass over it, and the model would report a change. */
 export function engineNamed(given: string, { account }: Pick<WorkspaceState, "account">) {

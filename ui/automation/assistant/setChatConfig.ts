@@ -12,6 +12,7 @@ import {
   type AssistantTool,
   effortNamed,
   engineNamed,
+  modelNamed,
   oneOf,
   quoted,
   requireConsent,
@@ -19,9 +20,10 @@ import {
   textIn,
   textsIn,
   unlessEmpty,
+  WAY_TO_MODELS,
 } from "./assistantTool.ts"
 import { isFreer, riskOfFolder } from "./ownRights.ts"
-import { isWorkspaceChat, resolveChatRef, resolveModelRef } from "./references.ts"
+import { isWorkspaceChat, resolveChatRef } from "./references.ts"
 
 const DEEP_DIVE_VALUES = ["off", "low", "high", "max"] as const
 const CHAT_PERMISSION_MODE_VALUES = ["review", "readonly", "auto", "bypass"] as const
@@ -126,8 +128,7 @@ interface Change {
 /** In this order a new effort comes after the new model, which clears the old one. */
 const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Omit<Change, "field">>> = {
   model(given) {
-    const model = resolveModelRef(useAppStore.getState(), asText(given))
-    if (!model) throw new Error(`Unknown model "${asText(given)}". Call list_models for valid ids.`)
+    const model = modelNamed(asText(given), useAppStore.getState(), WAY_TO_MODELS)
     return {
       told: `model → ${model}`,
       apply(app, { id, title }) {

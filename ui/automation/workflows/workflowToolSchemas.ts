@@ -23,7 +23,9 @@ const step = record({
   type: choice(Object.keys(stepTypes), 'Step type (default "llm"). Use "subagent" for a parallel fan-out.'),
   title: text('Short step label, e.g. "Draft the summary".'),
   instructions: text("llm step: what to do (full agent tool-loop). Use {{input}} / {{prev}} / {{var.NAME}} tokens."),
-  model: text(`llm step: model id (default ${ASSISTANT_DEFAULT_MODEL}). Unknown ids fall back to the default.`),
+  model: text(
+    `llm step: model id (default ${ASSISTANT_DEFAULT_MODEL}). list_routines with options=true lists the ids.`,
+  ),
   agents: list(
     agent,
     "subagent step ONLY: the parallel helpers (1-6). Each investigates and reports back; findings are consolidated into one digest.",
@@ -35,7 +37,7 @@ const step = record({
 
 export const listWorkflowsSchema = toolSchema(
   "list_workflows",
-  "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, schedule, and each step's title, instructions, model and outputs. Call this before create_workflow so you extend or update instead of duplicating.",
+  "List the user's saved workflows (Workflows tab): id, name, description, when-to-use hint, schedule, and each step's title, instructions, model and outputs, and what the user has set for its scheduled runs: waits_for_approval (they wait after the step until the user agrees) and only_documents (the cloud documents that it may read or edit). Call this before create_workflow so you extend or update instead of duplicating.",
   {},
 )
 
@@ -49,7 +51,7 @@ export const createWorkflowSchema = toolSchema(
     when_to_use: text('Optional routing hint ("use this when…").'),
     steps: list(
       step,
-      'The steps, in order. Required when creating. Replaces ALL existing steps when updating, so pass those that stay too: a step with the title of an existing one keeps everything that you leave out of it ("" removes its output_var or output_file).',
+      'The steps, in order. Required when creating. Replaces ALL existing steps when updating, so pass those that stay too. A step keeps everything that you leave out of it, also approval and limits, and is known by its title, else by its instructions, else by its place ("" removes its output_var or output_file).',
     ),
   },
 )

@@ -64,7 +64,7 @@ test("what the user writes in a workflow stays in view, whatever an agent makes 
 
 test("an agent builds a workflow, changes it and takes it away", async () => {
   const steps = [
-    { instructions: "Collect", model: "no such model" },
+    { instructions: "Collect" },
     { title: "Look around!", agents: [{ instructions: "North" }, { name: "South", instructions: "South" }] },
   ]
   const { id, note } = await call("create_workflow", { name: "Digest", steps })
@@ -116,6 +116,37 @@ test("a step that stays keeps what a change doesn't name, and new steps take not
   assert.hasAllKeys(send, ["id", "type", "title", "maxRounds", "model", "instructions"])
 })
 
+test("approval and limits outlive a new title or new instructions, and are named when their step goes", async () => {
+  const guard = { requiresApproval: true, docPermissions: { confine: true, readIds: ["crm"], editIds: [] } }
+  const llm = { type: "llm", model: workingModel.id } as const
+  const steps = [
+    { id: "a", title: "Letters", instructions: "Write the letters", ...llm, ...guard },
+    { id: "b", title: "Send", instructions: "Send them", ...llm },
+  ]
+  const change = async (...given: object[]) => {
+    await useAppStore.getState().saveWorkflow({ id: "w", name: "Reminders", steps })
+    const { warning } = await call("create_workflow", { id: "w", steps: given })
+    return [warning, ...stored[0]!.steps.map(({ id, requiresApproval }) => (requiresApproval ? `${id}!` : id.length))]
+  }
+  const send = { title: "Send" }
+  assert.deepEqual(await change({ title: "Draft reminders", instructions: "Write the letters" }, send), [
+    undefined,
+    "a!",
+    1,
+  ])
+  assert.deepEqual(await change({ title: "Draft", instructions: "Draft them" }, send), [undefined, "a!", 1])
+  assert.deepEqual(await change({ title: "Look", instructions: "Look" }, { title: "Letters" }, send), [
+    undefined,
+    9,
+    "a!",
+    1,
+  ])
+  const [warning] = await change(send)
+  assert.match(String(warning), /approval.*"Letters"/)
+  const [listed] = (await call("list_workflows", {})).workflows
+  assert.notProperty(listed.steps[0], "waits_for_approval")
+})
+
 test("a workflow stays when its schedule cannot be deleted", async () => {
   const { id } = await call("create_workflow", { name: "Digest", steps: [{ instructions: "Collect" }] })
   Object.assign(getBridge()!, { api: async () => ({ ok: false, error: "The server is away." }) })
@@ -128,6 +159,7 @@ const refusals = [
   [{ steps: [{ instructions: "x" }] }, /^name is required/],
   [{ name: "W" }, /^steps must be/],
   [{ name: "W", steps: [{ instructions: "x" }, { title: "T" }] }, /^Step 2 \("T"\) has no instructions/],
+  [{ name: "W", steps: [{ instructions: "x", model: "gpt-0" }] }, /^Unknown model "gpt-0"/],
   [{ name: "W", steps: [{ type: "subagent" }] }, /^Step 1 \("Step 1"\) is a subagent step but/],
 ] as const
 

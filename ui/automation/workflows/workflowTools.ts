@@ -6,7 +6,14 @@ import { stepInstructions } from "../../../common/workflows.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
-import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
+import {
+  type AssistantTool,
+  type AssistantToolContext,
+  modelNamed,
+  quoted,
+  textIn,
+  unsavedEdits,
+} from "../assistant/assistantTool.ts"
 import { isByHand } from "../cloud/automationForm.ts"
 import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
 import { filesOfOthers } from "./outputFiles.ts"
@@ -51,8 +58,18 @@ async function listWorkflows(): Promise<JsonRecord> {
 
 /** As create_workflow takes it. */
 function listedStep(step: WorkflowStep): JsonRecord {
-  const { title, type, outputVar, outputFile } = step
-  return { title, type, ...listedTask(step), output_var: outputVar, output_file: outputFile }
+  const { title, type, outputVar, outputFile, requiresApproval, docPermissions } = step
+  return {
+    title,
+    type,
+    ...listedTask(step),
+    output_var: outputVar,
+    output_file: outputFile,
+    waits_for_approval: requiresApproval || undefined,
+    only_documents: docPermissions?.confine
+      ? { read: docPermissions.readIds, edit: docPermissions.editIds }
+      : undefined,
+  }
 }
 
 function listedTask(step: WorkflowStep): JsonRecord {
@@ -80,9 +97,11 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
   if (!existing && given.length === 0) {
     throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }
-  const before = [...(existing?.steps ?? [])]
-  const built = given.map((step, index) => buildStep(step, index, before))
+  const before = existing?.steps ?? []
+  const formers = formersOf(given.map(namedStep), before.map(savedStep), before)
+  const built = given.map((step, index) => buildStep(recordOf(step), index, formers[index]))
   const steps = built.length > 0 ? withOwnFiles(built, existing) : before
+  const dropped = built.length > 0 ? before.filter((step) => isGuarded(step) && !formers.includes(step)) : []
   const problem = given.length > 0 ? stepProblem(steps) : undefined
   if (problem) throw new Error(problem)
 
@@ -105,7 +124,7 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     action,
     name,
     steps: steps.length,
-    warning: twin && twinWarning(twin),
+    warning: twin ? twinWarning(twin) : dropped.length > 0 ? droppedWarning(dropped) : undefined,
     schedule: existing && (await isScheduleBehind(workflow)) ? OLDER_STEPS : undefined,
     note: saved.ok
       ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`
@@ -129,16 +148,54 @@ const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim()
 const twinWarning = ({ id, name }: Workflow) =>
   `A workflow named "${name}" already exists (id ${id}) - pass its id to update it if this was meant to be the same one.`
 
-/** A step with the title of one from `before` takes its place there, and keeps what the call doesn't name. */
-function buildStep(given: unknown, index: number, before: WorkflowStep[]): WorkflowStep {
-  const step = recordOf(given)
-  const title = textIn(step, "title") || `Step ${index + 1}`
+/** What tells steps and helpers apart. */
+interface Described {
+  readonly name: string
+  readonly text: string
+}
+
+const namedStep = (step: unknown): Described => ({
+  name: textIn(recordOf(step), "title"),
+  text: textIn(recordOf(step), "instructions"),
+})
+const savedStep = (step: WorkflowStep): Described => ({ name: step.title, text: stepInstructions(step).trim() })
+const namedHelper = (helper: JsonRecord): Described => ({
+  name: textIn(helper, "name"),
+  text: textIn(helper, "instructions"),
+})
+
+/**
+ * What each given thing was before, and so keeps what the call doesn't name: the one with its name, else with its text,
+ * else the one at its place.
+ */
+function formersOf<Item>(
+  given: readonly Described[],
+  saved: readonly Described[],
+  before: readonly Item[],
+): readonly (Item | undefined)[] {
+  const hasName = (a: Described, b: Described) => a.name !== "" && isSameName(a.name, b.name)
+  const hasText = (a: Described, b: Described) => a.text !== "" && a.text === b.text
+  const found = new Map<number, number>()
+  const rules: readonly ((a: Described, b: Described, isAtPlace: boolean) => boolean)[] = [
+    // New steps are all called "Step" in the builder.
+    (a, b) => hasName(a, b) && hasText(a, b),
+    hasName,
+    hasText,
+    (_a, _b, isAtPlace) => isAtPlace,
+  ]
+  for (const fits of rules)
+    given.forEach((wanted, index) => {
+      if (found.has(index)) return
+      const taken = [...found.values()]
+      const place = saved.findIndex((one, at) => !taken.includes(at) && fits(wanted, one, at === index))
+      if (place >= 0) found.set(index, place)
+    })
+  return given.map((_, index) => before[found.get(index) ?? -1])
+}
+
+function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undefined): WorkflowStep {
+  const title = textIn(step, "title") || former?.title || `Step ${index + 1}`
   const instructions = textIn(step, "instructions")
-  const hasTitle = (other: WorkflowStep) => isSameName(other.title, title)
-  // New steps are all called "Step" in the builder.
-  const former =
-    takeOut(before, (other) => hasTitle(other) && stepInstructions(other).trim() === instructions) ??
-    takeOut(before, hasTitle)
   const isTeam =
     step.type === "subagent" ||
     Array.isArray(step.agents) ||
@@ -155,36 +212,45 @@ function buildStep(given: unknown, index: number, before: WorkflowStep[]): Workf
   if (!isTeam) {
     return {
       ...common,
-      model: modelNamed(textIn(step, "model"), former?.model),
+      model: modelOf(step, former?.model),
       instructions: instructions || (former ? stepInstructions(former) : ""),
     }
   }
   const sharedInstructions = textIn(step, "shared_instructions")
-  const helpers = [...(former?.agents ?? [])]
+  const helpers = former?.agents ?? []
   const agents = listOf(step.agents).filter(isRecord)
+  const formers = formersOf(
+    agents.map(namedHelper),
+    helpers.map(({ name, instructions }) => ({ name, text: instructions.trim() })),
+    helpers,
+  )
   return {
     ...common,
-    agents: agents.length > 0 ? agents.map((agent, index) => buildHelper(agent, index, helpers)) : helpers,
+    agents: agents.length > 0 ? agents.map((agent, at) => buildHelper(agent, at, formers[at])) : helpers,
     ...(sharedInstructions && { sharedInstructions }),
   }
 }
 
-function buildHelper(given: JsonRecord, index: number, before: WorkflowHelper[]): WorkflowHelper {
-  const name = textIn(given, "name") || `Agent ${index + 1}`
-  const former = takeOut(before, (other) => isSameName(other.name, name))
-  return {
-    id: `sa_${nanoid(5)}`,
-    ...former,
-    name,
-    model: modelNamed(textIn(given, "model"), former?.model),
-    instructions: textIn(given, "instructions") || former?.instructions || "",
-  }
+const buildHelper = (given: JsonRecord, index: number, former: WorkflowHelper | undefined): WorkflowHelper => ({
+  id: `sa_${nanoid(5)}`,
+  ...former,
+  name: textIn(given, "name") || former?.name || `Agent ${index + 1}`,
+  model: modelOf(given, former?.model),
+  instructions: textIn(given, "instructions") || former?.instructions || "",
+})
+
+/** Left out, it stays what it was. */
+function modelOf(given: JsonRecord, former = ASSISTANT_DEFAULT_MODEL): string {
+  const reference = textIn(given, "model")
+  return !reference || reference === former ? former : modelNamed(reference, useAppStore.getState())
 }
 
-function takeOut<Item>(items: Item[], fits: (item: Item) => boolean): Item | undefined {
-  const index = items.findIndex(fits)
-  return index < 0 ? undefined : items.splice(index, 1)[0]
-}
+/** The user wants to see what it gives, or keeps documents from it. */
+const isGuarded = ({ requiresApproval, docPermissions }: WorkflowStep): boolean =>
+  requiresApproval === true || docPermissions?.confine === true
+
+const droppedWarning = (steps: readonly WorkflowStep[]): string =>
+  `Gone with their steps are the approval or the limit to some documents that the user had set for ${quoted(steps.map(({ title }) => title))}. Tell the user.`
 
 /** All of them, or those that a step of another type has too. */
 function keptFields(former: WorkflowStep, type: WorkflowStep["type"]): Partial<WorkflowStep> {
@@ -211,16 +277,6 @@ const slugOf = (title: string): string =>
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, "-")
     .replace(/^-|-$/g, "") || "step"
-
-/** A name that fits no model is no reason to refuse the workflow. */
-function modelNamed(reference: string, former = ASSISTANT_DEFAULT_MODEL): string {
-  if (!reference || reference === former) return former
-  const wanted = reference.toLowerCase()
-  const row = useAppStore
-    .getState()
-    .models.find(({ id, orSlug, name }) => [id, orSlug, name].some((known) => known?.toLowerCase() === wanted))
-  return row?.id ?? ASSISTANT_DEFAULT_MODEL
-}
 
 function stepProblem(steps: readonly WorkflowStep[]): string | undefined {
   const find = (isBroken: (step: WorkflowStep) => boolean) => {

@@ -2,13 +2,13 @@
  * The agent's tools on this computer. Each is an entry of its own (tool.ts), listed below; router.ts finds them by name
  * for the page and for command-line agents. What a tool needs for itself alone lies in its folder.
  */
-import { join } from "node:path"
+import { isAbsolute, join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { createStops } from "../bridge/stops.ts"
 import { qbfCapabilitiesDir } from "../capabilitiesDir.ts"
 import { type Secret, secretsOf, withoutSecrets } from "../credentials/hiddenText.ts"
 import { getCredentials } from "../credentials/index.ts"
-import { whileAnswering } from "../files/answering.ts"
+import { isFolder, whileAnswering } from "../files/answering.ts"
 import { pathFrom, realPlace } from "../files/guards.ts"
 import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
@@ -140,6 +140,12 @@ export function register(host: Host): void {
       ...others.map((path) => placeOf(root, path).catch(() => null)),
     ]),
   )
+  host.handle("findFolder", async (path) => {
+    // Any other would be read from wherever the application was started.
+    if (!isAbsolute(path) && !/^~(?=[\\/]|$)/.test(path)) return null
+    const whole = pathFrom("", await pathOnDisk("", path, secrets()))
+    return (await isFolder(whole)) ? whole : null
+  })
   host.handle("hideKeys", hideKeys)
   host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)

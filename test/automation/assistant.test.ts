@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs"
+import { mkdirSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, Packer, Paragraph } from "docx"
@@ -108,6 +108,19 @@ test("what the user writes in a chat stays there when it opens another one", asy
   await app.type(" or Madam")
   assert.equal(await app.page(`document.querySelector(".pane textarea").value`), "Dear Sir or Madam")
   assert.equal(await app.page(`${store}.activeChatId`), id)
+})
+
+test("a folder is stored by its whole path, and one that is not there is refused", async () => {
+  mkdirSync(join(app.home, "Papers"))
+  const create = (folder: string) => call("manage_projects", { action: "create", name: `In ${folder}`, folder })
+  const agreed = app
+    .waitUntil(`${store}.ui.pendingConfirm`)
+    .then(() => app.page(`${store}.resolveBroadcast(${store}.ui.pendingConfirm.token, true)`))
+  assert.equal((await create("~/Papers")).folder, join(app.home, "Papers"))
+  await agreed
+  for (const folder of ["~/Letters", "Papers"]) assert.include((await create(folder)).error, `no folder "${folder}"`)
+  const specs = [{ cwd: "~/Letters", command: "pwd" }]
+  assert.include((await call("spawn_terminals", { specs })).error, "no folder")
 })
 
 test("it types into a terminal and reads it, and is told when that has ended", async () => {

@@ -11,6 +11,14 @@ export async function pickFolder(): Promise<string | null> {
   }
 }
 
+/** A folder as it is stored wherever somebody writes one. Throws for one that isn't there. */
+export async function existingFolder(written: string): Promise<string> {
+  const findFolder = getBridge()?.findFolder
+  const found = findFolder ? await findFolder(written.trim()) : written.trim()
+  if (!found) throw new Error(`There is no folder "${written.trim()}". Name one that exists by its whole path.`)
+  return found
+}
+
 /** Where the agent of a chat works: the chat's own folder, else its project's. "" when there is none. */
 export function workingFolder({ chats, projects }: Pick<WorkspaceState, "chats" | "projects">, chatId: string): string {
   const chat = chats[chatId]

@@ -1,12 +1,14 @@
 import { assert, beforeEach, test } from "vitest"
 import type { Chat } from "../../../common/records/chat.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
+import { fakeModel } from "../../../test/page/fakeModel.ts"
 import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
 import { assistantTools } from "./assistantTools.ts"
 import { htmlToReadableText } from "./htmlToReadableText.ts"
 import { resolveProjectRef } from "./references.ts"
 import { searchSnippet } from "./searchConversations.ts"
+import { summarizePanelOutput } from "./summarizePanel.ts"
 
 const app = useAppStore.getState
 
@@ -93,6 +95,8 @@ const refusals: readonly (readonly [name: string, tool: string, args: Record<str
   ["a word for a number", "change_setting", { setting: "fontScale", value: "big" }, "needs a number"],
   ["a setting of its own making", "change_setting", { setting: "keepSignedIn", value: true }, "not a settable setting"],
   ["an unknown zone", "change_setting", { setting: "automationTimezone", value: "Pacific Time" }, "not a time zone"],
+  ["a model that nobody has", "spawn_chats", { specs: [{ model: "gpt-0" }] }, 'Unknown model "gpt-0"'],
+  ["a group that is nowhere", "spawn_chats", { specs: [{ title: "May" }, { group: "Tax" }] }, 'No group matches "Tax"'],
   ["a panel that is gone", "focus_target", { id: "gone" }, "panel id not found: gone"],
 ]
 for (const [name, tool, args, error] of refusals) {
@@ -148,6 +152,24 @@ test("a chat goes into the group of its own project", async () => {
   const { destination } = await call("move_chats", { chats: ["Heating"], group: "banks" })
   assert.equal(destination, '"House" › "Banks"')
   assert.equal(app().projects.find(({ id }) => id === house)!.groups[0]!.id, banks)
+})
+
+test("a terminal is closed with its program, and one that the user works in after a question", async () => {
+  const id = app().createTerminal({ label: "Server" })
+  const asked = answerNext(false)
+  assert.equal((await call("close_targets", { targets: [id] })).error, "The user declined.")
+  assert.include(await asked, '"Server"')
+  assert.property(app().terminals, id)
+  const { spawned } = await call("spawn_terminals", { specs: [{ label: "Build" }] })
+  await call("close_targets", { targets: [spawned[0].id] })
+  assert.notProperty(app().terminals, spawned[0].id)
+})
+
+test("long output is summed up from its end", async () => {
+  const { log } = fakeModel([{ text: "It failed." }])
+  const text = `${"compiling\n".repeat(2_000)}BUILD FAILED`
+  assert.equal(await summarizePanelOutput({ id: "t", kind: "terminal", label: "Build" }, text), "It failed.")
+  assert.match(log[0]!.at(-1)!, /BUILD FAILED$/)
 })
 
 test("a search finds messages with all words, two of a chat, and shows them", async () => {

@@ -4,6 +4,7 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
+import { existingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -31,10 +32,11 @@ export const manageProjects: AssistantTool = {
       ),
     },
   ),
-  run(args, context) {
+  async run(args, context) {
     const given = asText(args.action)
     const action = oneOf(ACTIONS, given, `Unknown action "${given}". Use create/rename/delete/set_folder/open.`)
-    const request = { name: textIn(args, "name"), folder: textIn(args, "folder") }
+    const folder = textIn(args, "folder")
+    const request = { name: textIn(args, "name"), folder: folder && (await existingFolder(folder)) }
     if (action === "create") return createProject(request, context)
     const project = resolveProjectRef(useAppStore.getState(), asText(args.project))
     if (!project) {

@@ -4,9 +4,17 @@ import { choice, flag, list, record, text, toolSchema } from "../../../common/to
 import { inItsLines, inOneLine } from "../../../common/tools/visibleText.ts"
 import { isUserIn } from "../../kit/focus.ts"
 import { CLI_ENGINES } from "../../models/engines.ts"
+import { existingFolder } from "../../state/folders.ts"
 import { newChatDefaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
-import { type AssistantTool, type AssistantToolContext, requireConsent, textIn } from "./assistantTool.ts"
+import {
+  type AssistantTool,
+  type AssistantToolContext,
+  modelNamed,
+  requireConsent,
+  textIn,
+  WAY_TO_MODELS,
+} from "./assistantTool.ts"
 import { commandNeedsConsent, dangerNote, isForeignFolder, isFreer } from "./ownRights.ts"
 import { markPromptedByAssistant } from "./promptedPanels.ts"
 import { findGroup, type GroupPlace, resolveProjectRef } from "./references.ts"
@@ -55,7 +63,12 @@ export const spawnTerminals: AssistantTool = {
     },
   ),
   async run(args, context) {
-    const specs = requireSpecs(args)
+    const specs = await Promise.all(
+      requireSpecs(args).map(async (spec) => {
+        const cwd = textIn(spec, "cwd")
+        return cwd ? { ...spec, cwd: await existingFolder(cwd) } : spec
+      }),
+    )
     await consentToTerminals(specs, context)
     const spawned = specs.map((spec) => {
       const [command, label, cwd] = ["command", "label", "cwd"].map((name) => textIn(spec, name))
@@ -109,8 +122,12 @@ export const spawnChats: AssistantTool = {
     },
   ),
   async run(args, context) {
-    const specs = requireSpecs(args)
-    // Before anything is opened: a name that several have refuses the call.
+    const state = useAppStore.getState()
+    // Before anything is opened: a name that none or several have refuses the call.
+    const specs = requireSpecs(args).map((spec) => {
+      const model = textIn(spec, "model")
+      return model ? { ...spec, model: modelNamed(model, state, WAY_TO_MODELS) } : spec
+    })
     const places = specs.map(placeNamedBy)
     await consentToCliAgent(specs, context)
     const spawned = specs.map((spec, index) => spawnChat(spec, places[index] ?? {}, context))
@@ -136,7 +153,15 @@ function placeNamedBy(spec: JsonRecord): Partial<GroupPlace> {
   const state = useAppStore.getState()
   const [group, project] = [textIn(spec, "group"), textIn(spec, "project")]
   const place = findGroup(state, group, project, state.activeProjectId)
-  return place ?? { project: resolveProjectRef(state, project) }
+  if (place) return place
+  if (group) {
+    throw new Error(
+      `No group matches "${group}"${project && ` in "${project}"`}. Call workspace_map for the groups, or create one with manage_groups.`,
+    )
+  }
+  const found = resolveProjectRef(state, project)
+  if (project && !found) throw new Error(`No project matches "${project}". Call workspace_map for ids.`)
+  return { project: found }
 }
 
 function spawnChat(
@@ -145,11 +170,8 @@ function spawnChat(
   { permissionMode }: AssistantToolContext,
 ): JsonRecord {
   const state = useAppStore.getState()
-  const [title, model, projectName, groupName] = ["title", "model", "project", "group"].map((name) =>
-    textIn(spec, name),
-  ) as [string, string, string, string]
+  const [title, model] = [textIn(spec, "title"), textIn(spec, "model")]
   const prompt = asText(spec.prompt)
-  const missing = groupName ? `group "${groupName}"` : projectName && `project "${projectName}"`
   const id = openPanel(() =>
     state.createChat(project?.id, {
       ...(title && { title }),
@@ -173,7 +195,6 @@ function spawnChat(
     prompted,
     project: project?.name,
     group: group?.name,
-    warning: missing && !project ? `could not find ${missing} - filed in the active project` : undefined,
   }
 }
 

@@ -11,11 +11,18 @@ import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
-import { type AssistantTool, type AssistantToolContext, type ConfirmRequest, textIn } from "./assistantTool.ts"
+import {
+  type AssistantTool,
+  type AssistantToolContext,
+  type ConfirmRequest,
+  quoted,
+  requireConsent,
+  textIn,
+} from "./assistantTool.ts"
 import { forgetOpened, showPanels } from "./openPanels.ts"
 import { commandNeedsConsent, dangerNote, isFreer, rightsOf } from "./ownRights.ts"
 import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
-import { forgetPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
+import { forgetPrompted, isPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
 import { readChatPanel, readTerminalPanel } from "./readPanel.ts"
 import { summarizePanelOutput } from "./summarizePanel.ts"
 
@@ -211,19 +218,30 @@ async function readTarget(target: PanelTarget, summarize: boolean, tailChars: nu
 export const closeTargets: AssistantTool = {
   schema: toolSchema(
     "close_targets",
-    'Close one or many panels (kills the terminal process / removes the chat tile from the workspace; the chat itself stays in the sidebar). Accepts ids or the "all_*" keywords.',
+    'Close one or many panels. A terminal is gone then, and the program that runs in it is ENDED; the user is asked first when they have used it themselves. A chat only leaves the workspace and stays in the sidebar. Accepts ids or the "all_*" keywords.',
     { "targets*": panelTargetsField },
   ),
-  run(args) {
-    const { removeTile, ...state } = useAppStore.getState()
-    const targets = resolvePanelTargets(state, args.targets)
+  async run(args, context) {
+    const { removeTile, closeTerminal, terminals, ...state } = useAppStore.getState()
+    const targets = resolvePanelTargets({ ...state, terminals }, args.targets)
     if (targets.length === 0) throw new Error("no matching targets")
-    for (const { id } of targets) {
-      removeTile(id)
+    const atWork = targets.filter(({ id }) => terminals[id]?.isAlive && !isPrompted(id))
+    if (atWork.length > 0) {
+      await requireConsent(context, "destructive", {
+        title: "Close terminals",
+        text: `End ${countOf(atWork.length, "terminal")}, with what runs there: ${quoted(atWork.map(({ label }) => label))}.`,
+        confirmLabel: `Close ${countOf(atWork.length, "terminal")}`,
+        danger: true,
+      })
+    }
+    for (const { id, kind } of targets) {
+      if (kind === "terminal") closeTerminal(id)
+      else removeTile(id)
       forgetPrompted(id)
       forgetOpened(id)
     }
-    return { count: targets.length, closed: targets.map(({ id, kind }) => ({ id, kind })) }
+    const closed = targets.map(({ id, kind }) => ({ id, kind, ended: kind === "terminal" || undefined }))
+    return { count: targets.length, closed }
   },
 }
 

@@ -6,6 +6,7 @@ import { PERMISSION_MODES } from "../../../common/records/tools.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
+import { existingFolder } from "../../state/folders.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import {
@@ -65,7 +66,9 @@ export const setChatConfig: AssistantTool = {
       ),
     },
   ),
-  async run(args, context) {
+  async run(given, context) {
+    const written = textIn(given, "folder")
+    const args = written ? { ...given, folder: await existingFolder(written) } : given
     const { chats, skipped } = targetsOf(args)
     // Everything is checked before anything changes.
     const changes = readChanges(args, chats.length)

@@ -8,6 +8,9 @@ const ASSISTANT_HELPER_MODEL = smallModel.slug
 const READ_CHARS = 8_000
 const FALLBACK_CHARS = 600
 
+/** How a build has ended stands at the end. */
+const endOf = (text: string, chars: number): string => (text.length > chars ? `…${text.slice(-chars)}` : text)
+
 /** By panel and output, so that nothing is summarised twice while the page lives. */
 const panelSummaryCache = new Map<string, string>()
 
@@ -15,9 +18,9 @@ export async function summarizePanelOutput({ kind, label }: PanelTarget, text: s
   const key = `${kind}:${label}:${djb2(text).toString(36)}`
   const known = panelSummaryCache.get(key)
   if (known !== undefined) return known
-  const user = `Panel "${label}" (${kind}) recent output:\n\n${text.slice(0, READ_CHARS)}`
+  const user = `Panel "${label}" (${kind}) recent output:\n\n${endOf(text, READ_CHARS)}`
   const written = await quietly(completeOnce({ model: ASSISTANT_HELPER_MODEL, system: summaryPrompt(kind), user }))
-  const summary = written?.trim() || text.slice(0, FALLBACK_CHARS)
+  const summary = written?.trim() || endOf(text, FALLBACK_CHARS)
   panelSummaryCache.set(key, summary)
   return summary
 }

@@ -3,6 +3,7 @@ import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Routine, RoutineRun, RoutineSchedule } from "../../../common/records/automation.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { getBridge } from "../../bridge.ts"
+import { existingFolder } from "../../state/folders.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
@@ -158,7 +159,9 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
     throw new Error(`No routine with id "${id}" - call list_routines for valid ids, or omit id to create a new one.`)
   }
   const state = useAppStore.getState()
-  const routine = buildRoutine(args, existing, { state, here: state.chats[context.chatId], now: Date.now() })
+  const folder = textIn(args, "folder")
+  const given = folder ? { ...args, folder: await existingFolder(folder) } : args
+  const routine = buildRoutine(given, existing, { state, here: state.chats[context.chatId], now: Date.now() })
   const now = existing && wordsOf(existing)
   const isReworded = wordsOf(routine) !== now
   if (existing && isReworded && known.find(context, id) !== now)

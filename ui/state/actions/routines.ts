@@ -5,6 +5,7 @@ import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../changes.ts"
+import { existingFolder } from "../folders.ts"
 import { missingInRoutine } from "../missingInRoutine.ts"
 import { answered, quietly, wait } from "../quietly.ts"
 import type { Slice } from "../slice.ts"
@@ -50,7 +51,7 @@ export const routineActions: Slice<RoutineActions> = (set, get) => ({
   },
 
   async saveRoutine(routine) {
-    const saved = await answered(getBridge()?.routines?.save?.(routine))
+    const saved = await answered(saveWithFolder(routine, get().routines))
     if (!saved?.ok) {
       const error = saved?.error || "the app could not write it to disk"
       get().pushToast({
@@ -87,6 +88,13 @@ export const routineActions: Slice<RoutineActions> = (set, get) => ({
     return saved
   },
 })
+
+/** A folder that it had before stays, also while it is away. */
+async function saveWithFolder(routine: Routine, stored: readonly Routine[]) {
+  const isNew = routine.folder && !stored.some(({ id, folder }) => id === routine.id && folder === routine.folder)
+  const folder = isNew ? await existingFolder(routine.folder) : routine.folder
+  return getBridge()?.routines?.save?.({ ...routine, folder })
+}
 
 const BEGINNING_MS = 3_000
 const LOOK_AGAIN_MS = 50

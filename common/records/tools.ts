@@ -6,6 +6,8 @@ export interface ToolResult {
   /** Data URLs. */
   readonly images?: readonly string[]
   readonly audio?: readonly ToolAudio[]
+  /** For a script, whose answers are nothing but what was read: what a model would find written there beside it. */
+  readonly notes?: readonly string[]
 }
 
 export interface ToolAudio {
@@ -27,7 +29,7 @@ export interface ToolMeta {
   readonly allVaults?: boolean
   /** Set where the application itself reads a document through, and no line may lose its end. */
   readonly wholeLines?: boolean
-  /** A script gets the answer. Nothing of it is cut off, as it is for a model. */
+  /** A script gets the answer: all that there is, unless it asks for less, and as it is. */
   readonly forScript?: boolean
   /** Files and folders that the user has put into the chat. They can be read without a working folder. */
   readonly given?: readonly string[]

@@ -87,14 +87,13 @@ export const cloudRead = hostTool({
 })
 
 /** All of it, as the tools for such files answer it. */
-function textOfFile(format: FileKind, content: string, context: ToolContext) {
+async function textOfFile(format: FileKind, content: string, context: ToolContext): Promise<string> {
   const tool = format === "pdf" ? readPdf : officeTools.find(({ schema }) => schema.function.name === "read_docx")!
-  return withTemporaryFile(`document.${format}`, contentBytes(format, content), (path) =>
-    tool.run(
-      { path, limit: Number.MAX_SAFE_INTEGER },
-      { ...context, folder: new WorkingFolder(dirname(path), true), meta: { ...context.meta, forScript: true } },
-    ),
+  const read = { ...context, meta: { ...context.meta, forScript: true } }
+  const answer = await withTemporaryFile(`document.${format}`, contentBytes(format, content), (path) =>
+    tool.run({ path }, { ...read, folder: new WorkingFolder(dirname(path), true) }),
   )
+  return typeof answer === "string" ? answer : answer.result
 }
 
 const OTHERS_WROTE =

@@ -2,20 +2,26 @@ import { StringDecoder } from "node:string_decoder"
 import { HiddenText, reachOf, type Secret } from "../credentials/hiddenText.ts"
 
 const KEPT_LENGTH = 400_000
-const HALF = KEPT_LENGTH / 2
 
 /** The output of a command however much it writes: its beginning and its end, without the secrets that it prints. */
 export class CommandOutput {
   readonly #secrets: readonly Secret[]
+  readonly #half: number
   /** A half, and what belongs to a secret that reaches over its edge. */
   readonly #part: number
   #start = ""
   #end = ""
   #length = 0
 
-  constructor(secrets: readonly Secret[]) {
+  constructor(secrets: readonly Secret[], keptLength = KEPT_LENGTH) {
     this.#secrets = secrets
-    this.#part = HALF + reachOf(secrets)
+    this.#half = keptLength / 2
+    this.#part = this.#half + reachOf(secrets)
+  }
+
+  /** How many characters are left out of its middle. */
+  get left(): number {
+    return Math.max(0, this.#length - 2 * this.#half)
   }
 
   /** For one stream of the command, whose characters may be cut anywhere. */
@@ -33,10 +39,10 @@ export class CommandOutput {
   }
 
   toString(): string {
-    const left = this.#length - KEPT_LENGTH
-    if (left <= 0) return new HiddenText(this.#start + this.#end, this.#secrets).slice()
+    const [left, half] = [this.left, this.#half]
+    if (left === 0) return new HiddenText(this.#start + this.#end, this.#secrets).slice()
     const end = this.#end.length < this.#part ? this.#start + this.#end : this.#end
     const [first, last] = [this.#start, end].map((text) => new HiddenText(text, this.#secrets))
-    return `${first!.slice(0, HALF)}\n\n…[${left} characters left out]…\n\n${last!.slice(end.length - HALF)}`
+    return `${first!.slice(0, half)}\n\n…[${left} characters left out]…\n\n${last!.slice(end.length - half)}`
   }
 }

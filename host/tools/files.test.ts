@@ -16,8 +16,8 @@ const root = mkdtempSync(join(tmpdir(), "pelmora-test-"))
 afterAll(() => rmSync(root, { recursive: true }))
 
 const put = (name: string, content: string | Buffer) => writeFileSync(join(root, name), content)
-const run = (tool: HostTool, args: Record<string, unknown>) =>
-  tool.run(args, { folder: new WorkingFolder(root, true), meta: {}, secrets: () => [] })
+const run = (tool: HostTool, args: Record<string, unknown>, meta = {}) =>
+  tool.run(args, { folder: new WorkingFolder(root, true), meta, secrets: () => [] })
 
 const numbered = (count: number) => Array.from({ length: count }, (_, index) => `line ${index + 1}`).join("\n")
 const continues = "Line numbers are a reference column, not file content.]"
@@ -49,6 +49,32 @@ describe("read_file", () => {
   test.each(cases)("%s", async (_name, content, args, answer) => {
     put("f.txt", content)
     assert.equal(await run(readFile, { path: "f.txt", ...args }), answer)
+  })
+
+  const kept: [string, string | Buffer][] = [
+    ["long", `${numbered(30_000)}\n${"x".repeat(5000)}`],
+    ["of Windows", "a\r\nb\r\n"],
+    ["with line feeds in its cells", 'a;"b\nc"\r\nd;e\r\n'],
+    ["with a few returns", "a\nb\r\nc\n"],
+    ["in older letters", Buffer.from("caf\xe9\n", "latin1")],
+    ["in JSON", '{ "a": 1 }\n'],
+  ]
+  test.each(kept)("a script can write back a file %s as it was", async (_name, content) => {
+    put("f.txt", content)
+    const answer = await run(readFile, { path: "f.txt" }, { forScript: true })
+    assert.isObject(answer)
+    if (typeof answer === "string") return
+    assert.deepEqual(answer.notes, [])
+    await run(writeFile, { path: "f.txt", content: answer.result })
+    assert.deepEqual(readFileSync(join(root, "f.txt")), Buffer.from(content))
+  })
+
+  test("a script gets the lines that it asks for, and the model hears of the others", async () => {
+    put("f.txt", numbered(12))
+    assert.deepEqual(await run(readFile, { path: "f.txt", offset: 9, limit: 2 }, { forScript: true }), {
+      result: "line 9\nline 10\n",
+      notes: ["f.txt: only lines 9-10 of 12, as asked for"],
+    })
   })
 
   test("says at the end of a long file that it was shown whole", async () => {

@@ -13,6 +13,7 @@ import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { refuseOther } from "./refuseOtherFiles.ts"
+import { textForScript } from "./textForScript.ts"
 import { hostTool } from "./tool.ts"
 
 const PAGE_LINES = 2000
@@ -30,22 +31,31 @@ export const readFile = hostTool({
     offset: number("First line to read, from 1."),
     limit: number(`How many lines. Default ${PAGE_LINES}.`),
   },
-  async run({ path, offset = 1, limit = PAGE_LINES }, context) {
+  async run({ path, offset = 1, limit: asked }, context) {
     const { folder, meta, secrets } = context
     await using file = await folder.openFile(path)
     await refuseOther(file, path, folder)
     const version = await versionOf(file)
     const first = Math.max(1, Math.floor(offset))
+    const limit = Math.max(1, Math.floor(asked ?? (meta.forScript ? Number.POSITIVE_INFINITY : PAGE_LINES)))
+    const way = await wayToReadCodes(file, path, folder)
+    const note = way ? `[Letters that are not English stand in codes here. ${way}]` : await noteOnSource(folder, path)
+    if (meta.forScript) {
+      const { text, part } = await textForScript(file, path, first, limit, secrets())
+      await noteRead(context, path, file, version, part)
+      const isCut = part.last < part.total
+      const notes = [note, isCut && `${path}: only lines ${part.first}-${part.last} of ${part.total}, as asked for`]
+      return { result: text, notes: notes.filter((one) => typeof one === "string") }
+    }
+
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
-    const { lines, total } = await readPage(file, first, Math.max(1, Math.floor(limit)), maxLength, secrets())
+    const { lines, total } = await readPage(file, first, limit, maxLength, secrets())
     const last = first + lines.length - 1
     const width = String(last).length
     const rows = lines.map((line, index) => `${String(first + index).padStart(width)}\t${line}`)
     await noteRead(context, path, file, version, { first, last: first + rowsShown(context, rows) - 1, total })
     if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
 
-    const way = await wayToReadCodes(file, path, folder)
-    const note = way ? `[Letters that are not English stand in codes here. ${way}]` : await noteOnSource(folder, path)
     const page = [note, rows.join("\n")].filter(Boolean).join("\n\n")
     if (last < total)
       return `${page}\n\n[Showing lines ${first}-${last} of ${total}. The file continues — call read_file with offset=${last + 1} to read more. Line numbers are a reference column, not file content.]`
@@ -96,8 +106,9 @@ async function inFormerLetters(
   const former = isLarge ? Buffer.alloc(0) : await file.readFile()
   if (former.length === 0 || !isText(former)) return { bytes: Buffer.from(text) }
   const { text: before, encoding, encode } = decodeText(former)
-  const hasReturns = mostlyHasReturns(before)
-  const written = hasReturns ? withoutReturns(text).replaceAll("\n", "\r\n") : text
+  // A text with such ends of its own says where they belong.
+  const hasReturns = mostlyHasReturns(before) && !text.includes("\r\n")
+  const written = hasReturns ? text.replaceAll("\n", "\r\n") : text
   const kept =
     hasReturns && written !== text
       ? "Its lines end in CRLF, as before; for LF, delete the file first and write it anew."

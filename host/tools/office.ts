@@ -39,8 +39,10 @@ export function officeToolsWith(
       if (!isTemplate(path)) requireExt(folder.path(path), ".docx", "read_docx")
       await using file = await folder.openFile(path, WORD)
       const version = await versionOf(file)
-      const room = context.meta.forScript ? undefined : PAGED_RESULT_CHARS
-      const text = await thread.call("readDocx", [file.fd, { offset, limit, room, secrets: secrets() }], limitFor(path))
+      const view = context.meta.forScript
+        ? { offset, limit: limit ?? Number.MAX_SAFE_INTEGER, lineLength: Number.MAX_SAFE_INTEGER }
+        : { offset, limit, room: PAGED_RESULT_CHARS }
+      const text = await thread.call("readDocx", [file.fd, { ...view, secrets: secrets() }], limitFor(path))
       const rows = text.split("\n")
       const [first = 0, last = 0, total = 1] =
         /^\[Showing paragraphs (\d+)-(\d+) of (\d+)/.exec(rows.at(-1)!)?.slice(1).map(Number) ?? []

@@ -69,7 +69,10 @@ export function readPdfWith(thread: PdfCalls): HostTool {
       }
       if (ocr && scanned > 0) shown.push(KNOWN_LETTERS)
       if (!wanted) await noteRead(context, path, file, version)
-      return shown.join("\n\n")
+      const result = shown.join("\n\n")
+      const left = scanned - MAX_OCR_PAGES
+      if (!context.meta.forScript || !ocr || left <= 0) return result
+      return { result, notes: [`${path}: ${left} scanned pages at its end were not read. Ask for them by \`pages\``] }
     },
   })
 }

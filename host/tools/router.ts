@@ -90,8 +90,13 @@ export function createRouter(parts: RouterParts): (call: ToolCall) => Promise<To
         ? []
         : [folder.root, ...pathArguments(name, args ?? {}).map((path) => pathFrom(folder.root, path))]
       const answer = await (tool.endsItself ? mustAnswer(...places).then(run) : whileAnswering(places, run))
-      const { result, ...pictures } = typeof answer === "string" ? { result: answer } : answer
-      return { ok: true, result: tool.answersUnscrubbed ? result : redact(result), ...pictures }
+      const { result, notes, ...pictures } = typeof answer === "string" ? { result: answer, notes: [] } : answer
+      return {
+        ok: true,
+        result: tool.answersUnscrubbed ? result : redact(result),
+        ...(notes?.length && { notes: notes.map(redact) }),
+        ...pictures,
+      }
     } catch (error) {
       return failed(redact(messageOf(error)))
     }

@@ -24,6 +24,8 @@ interface ToolAnswer {
   readonly result: string
   /** Data URLs. */
   readonly images?: readonly string[]
+  /** Beside the answer for a script. */
+  readonly notes?: readonly string[]
 }
 
 export interface HostTool {

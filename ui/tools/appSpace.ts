@@ -1,5 +1,6 @@
 import type { HostResult } from "../../common/records/account.ts"
 import { type ArgumentsOf, choice, flag, list, number, text } from "../../common/tools/schema.ts"
+import { allAppRecords } from "../account/allAppRecords.ts"
 import { callServer, isGone } from "../account/callServer.ts"
 import { quietly } from "../state/quietly.ts"
 import { schemaTool, toolFamily } from "./schemaTool.ts"
@@ -12,6 +13,8 @@ export interface AppSpaceContext {
   cloudCopyOf(documentId: string): string | undefined
   upload(documentId: string): Promise<HostResult>
   reload(): Promise<unknown>
+  /** A script asks. */
+  readonly forScript?: boolean | undefined
 }
 
 const DEFAULT_RECORDS = 100
@@ -50,12 +53,14 @@ const readData = schemaTool({
     limit: number(`How many records. Default ${DEFAULT_RECORDS}, at most ${MAX_RECORDS}.`),
     offset: number("How many records to skip."),
   },
-  async run({ document, collection, key, limit = DEFAULT_RECORDS, offset = 0 }, context: AppSpaceContext) {
+  async run({ document, collection, key, limit, offset }, context: AppSpaceContext) {
     const { app, others } = await appOf(document, context)
     if (!collection) return { collections: app.collections, connectors: app.connectors, ...others }
     if (key) return { record: await callServer("appGetRecord", app.id, collection, key), ...others }
-    const count = Math.min(MAX_RECORDS, Math.max(1, Math.round(limit)))
-    const records = await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset)))
+    if (context.forScript && limit === undefined && offset === undefined)
+      return { ...(await allAppRecords(app.id, collection)), ...others }
+    const count = Math.min(MAX_RECORDS, Math.max(1, Math.round(limit ?? DEFAULT_RECORDS)))
+    const records = await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset ?? 0)))
     return { ...records, ...others }
   },
 })

@@ -171,7 +171,8 @@ function readMemory(call: ToolCall): ToolAnswer {
 /** Otherwise the end of a long note would be missed, and nobody would know. */
 function noteOnLength(call: ToolCall, vault: OpenVault, name: string): { note?: string } {
   const written = vault.store.read(name)
-  if (!written || !shownNote(call, vault, written).isCut) return {}
+  const byModel = { ...call, meta: { ...call.meta, forScript: false } }
+  if (!written || !shownNote(byModel, vault, written).isCut) return {}
   return {
     note: "This note is longer than read_memory can show, so its end would never be used. Save what you have written in several shorter notes that link to each other.",
   }
@@ -195,6 +196,7 @@ function shownNote(call: ToolCall, vault: OpenVault, note: FoundNote["note"]): {
     backlinks,
     ...(scope !== "global" && { ...(scopeName && { scopeName }), currentProject: scope === call.meta.projectId }),
   }
+  if (call.meta.forScript) return { result: answer({ ...head, content: note.content }), isCut: false }
   let length = Math.min(note.content.length, MAX_BODY_LENGTH)
   for (;;) {
     const isCut = length < note.content.length

@@ -21,6 +21,8 @@ export interface DocxView {
   readonly limit?: number | undefined
   /** How many characters there is room for. The page ends before. */
   readonly room?: number | undefined
+  /** Of a longer paragraph only the beginning is shown. */
+  readonly lineLength?: number | undefined
   /** What may not be shown. */
   readonly secrets?: readonly Secret[]
 }
@@ -28,7 +30,7 @@ export interface DocxView {
 /** The body as text, a line for each paragraph, which begins with the number that edits take. */
 export function readDocx(
   document: Uint8Array,
-  { offset, limit, room = Infinity, secrets = [] }: DocxView = {},
+  { offset, limit, room = Infinity, lineLength = READ_MAX_LINE, secrets = [] }: DocxView = {},
 ): string {
   const pack = openPackage(document)
   const texts = new PackageTexts(pack)
@@ -48,15 +50,15 @@ export function readDocx(
   let place = paragraphs.slice(0, start).reduce((length, paragraph) => length + paragraph.text.length + 1, 0)
   const rows = paragraphs.slice(start, most).map((paragraph) => {
     const from = place
-    const beginning = text.slice(place, place + Math.min(paragraph.text.length, READ_MAX_LINE))
+    const beginning = text.slice(place, place + Math.min(paragraph.text.length, lineLength))
     place += paragraph.text.length + 1
     const marked = markedWords(paragraph, (first, last) => (first < last ? text.slice(from + first, from + last) : ""))
     const seen = [...formulasIn(pack.xml.slice(paragraph.start, paragraph.end)), ...marked].join(" … ")
-    return rowOf(paragraph, numbers[paragraph.index], beginning, seen)
+    return rowOf(paragraph, numbers[paragraph.index], beginning, seen, lineLength)
   })
   const beside = readBesideBody(texts, pack.xml, paragraphs)
     .filter(({ paragraph = 0 }) => start <= paragraph && paragraph < most)
-    .map((one) => ({ at: one.paragraph ?? 0, row: new HiddenText(besideRow(one), secrets).slice(0, READ_MAX_LINE) }))
+    .map((one) => ({ at: one.paragraph ?? 0, row: new HiddenText(besideRow(one), secrets).slice(0, lineLength) }))
   const lengths = rows.map((row) => row.length + FOR_NUMBER)
   for (const { at, row } of beside) lengths[at - start]! += row.length + 1
   const end = start + countWithin(room - FOR_FACTS, lengths)
@@ -109,6 +111,7 @@ function rowOf(
   number: string | undefined,
   beginning: string,
   seen: string,
+  lineLength: number,
 ): string {
   const hasWords = text.trim() !== ""
   const others = [...holds].filter((one) => !hasWords || !QUIET.has(one))
@@ -123,7 +126,7 @@ function rowOf(
     seen && `seen as "${seen}"`,
   ].filter(Boolean)
   if (!hasWords && others.length > 0) return `[${tags.join(" ")}] (no text)`
-  const shown = text.length > READ_MAX_LINE ? `${beginning} …[clipped: ${text.length} chars]` : beginning
+  const shown = text.length > lineLength ? `${beginning} …[clipped: ${text.length} chars]` : beginning
   return (tags.length > 0 ? `[${tags.join(" ")}] ` : "") + (shown || "(empty paragraph)")
 }
 

@@ -105,6 +105,18 @@ const searches: [string, Record<string, unknown>, string[]][] = [
 ]
 test.each(searches)("%s", async (_name, args, lines) => assert.deepEqual(await find(args), lines))
 
+test("a script gets every matching line, and nothing else to count", async () => {
+  const context = { folder: new WorkingFolder(join(base, "odd"), false), meta: { forScript: true }, secrets: () => [] }
+  writeFileSync(join(base, "odd/many.txt"), "one more\n".repeat(5000))
+  const found = await grep.run({ pattern: "more" }, context)
+  assert.isObject(found)
+  if (typeof found === "string") return
+  assert.equal(found.result.split("\n").length, 5000)
+  assert.include(found.notes?.join(), "[Not searched, too large for grep: large.txt")
+  rmSync(join(base, "odd/many.txt"))
+  assert.include(await grep.run({ pattern: "more" }, context), { result: "" })
+})
+
 test("of a long line the match is shown, and that there is more", async () => {
   const [before, after] = ["a ".repeat(200), " b".repeat(200)]
   writeFileSync(join(base, "odd/long.txt"), `${before}needle${after}\nneedle${after}\n${"c".repeat(300)} needle`)

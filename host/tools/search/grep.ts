@@ -25,6 +25,9 @@ import type { SearchTasks } from "./searchWorker.ts"
 
 const DEFAULT_MATCHES = 200
 const MAX_MATCHES = 1000
+/** A script takes them in at once, and asks for the rest when there are more. */
+const SCRIPT_MATCHES = 100_000
+const SCRIPT_LINE_LENGTH = 2000
 const MAX_THREADS = 8
 const PARTS_PER_THREAD = 16
 const TIME_LIMIT = {
@@ -48,9 +51,11 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       limit: number(`How many matches to show. Default ${DEFAULT_MATCHES}, at most ${MAX_MATCHES}.`),
     },
     async run(
-      { pattern: given, path = "", glob, ignore_case = false, offset = 0, limit = DEFAULT_MATCHES },
-      { folder, secrets },
+      { pattern: given, path = "", glob, ignore_case = false, offset = 0, limit: asked },
+      { folder, meta: { forScript = false }, secrets },
     ) {
+      const most = forScript ? SCRIPT_MATCHES : MAX_MATCHES
+      const limit = Math.min(most, Math.max(1, Math.floor(asked ?? (forScript ? most : DEFAULT_MATCHES))))
       const pattern = withKeys(joined(given), secrets())
       searchPattern(pattern, "")
       if (glob) globPattern(glob)
@@ -70,20 +75,25 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
         confinedTo: folder.allowOutside ? undefined : root,
       }
       const first = Math.max(0, Math.floor(offset))
-      const end = first + Math.min(MAX_MATCHES, Math.max(1, Math.floor(limit)))
+      const end = first + limit
       const { files, total, unsearched } = isFile
         ? await countOne(threads[0], request, basename(place))
         : await countAll(threads, request, end)
       const prefix = shownFolder(root, request.start)
       const notes = notesOn(unsearched, prefix)
-      if (total === 0) {
-        if (isFile) await refuseOtherFiles(folder, path)
-        return ["(no match)", ...notes].join("\n")
+      if (total === 0 && isFile) await refuseOtherFiles(folder, path)
+      if (first >= total) {
+        // A script counts lines.
+        if (forScript) return { result: "", notes }
+        return [total === 0 ? "(no match)" : `(There are only ${total} matches.)`, ...notes].join("\n")
       }
-      if (first >= total) return [`(There are only ${total} matches.)`, ...notes].join("\n")
 
       const windows = windowsOf(files, first, end)
-      const lines = await threads[0].call("showMatches", [request, windows, secrets()], TIME_LIMIT)
+      const lines = await threads[0].call(
+        "showMatches",
+        [request, windows, secrets(), forScript ? SCRIPT_LINE_LENGTH : undefined],
+        TIME_LIMIT,
+      )
       const shown = windows.flatMap(({ file }, index) =>
         (lines[index] ?? []).map((match) => `${prefix}${file}:${match.line}: ${match.text}`),
       )
@@ -91,6 +101,7 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       notes.unshift(...sources.filter((note) => note !== undefined))
       if (end < total)
         notes.unshift(`[Showing matches ${first + 1}-${end} of ${total}. Call grep with offset=${end} to see more.]`)
+      if (forScript) return { result: shown.join("\n"), notes }
       return [...shown, ...(notes.length ? ["", ...notes] : [])].join("\n")
     },
   })

@@ -129,9 +129,12 @@ export function showMatches(
   request: SearchRequest,
   windows: readonly FileWindow[],
   secrets: readonly Secret[],
+  maxLength = MAX_LINE_LENGTH,
 ): MatchingLine[][] {
   const finder = new LineFinder(request)
-  return windows.map(({ file, first, end }) => finder.lines(textBelow(request, file), secrets).slice(first, end))
+  return windows.map(({ file, first, end }) =>
+    finder.lines(textBelow(request, file), secrets, maxLength).slice(first, end),
+  )
 }
 
 const textBelow = ({ start, confinedTo }: SearchRequest, file: string): string =>
@@ -227,7 +230,7 @@ class LineFinder {
     return count
   }
 
-  lines(text: string, secrets: readonly Secret[]): MatchingLine[] {
+  lines(text: string, secrets: readonly Secret[], maxLength: number): MatchingLine[] {
     const shown = new HiddenText(text, withinLines(secrets))
     const { inLine } = this.#finderFor(text)
     const found: MatchingLine[] = []
@@ -237,9 +240,9 @@ class LineFinder {
       for (let at = text.indexOf("\n", counted); at >= 0 && at < start; at = text.indexOf("\n", at + 1)) line++
       counted = start
       const lineEnd = end > start && text[end - 1] === "\r" ? end - 1 : end
-      const match = lineEnd - start > MAX_LINE_LENGTH ? (inLine.exec(text.slice(start, lineEnd))?.index ?? 0) : 0
+      const match = lineEnd - start > maxLength ? (inLine.exec(text.slice(start, lineEnd))?.index ?? 0) : 0
       const from = match > MAX_BEFORE_MATCH ? start + match - MAX_BEFORE_MATCH : start
-      const to = Math.min(lineEnd, from + MAX_LINE_LENGTH)
+      const to = Math.min(lineEnd, from + maxLength)
       found.push({ line, text: `${from > start ? "…" : ""}${shown.slice(from, to)}${to < lineEnd ? "…" : ""}` })
     })
     return found

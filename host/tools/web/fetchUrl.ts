@@ -20,7 +20,7 @@ export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdow
       offset: number("How many characters to skip."),
       limit: number(`How many characters to show. Default and maximum ${PAGE_LENGTH}.`),
     },
-    async run({ url, offset = 0, limit = PAGE_LENGTH }, { secrets }) {
+    async run({ url, offset = 0, limit }, { meta: { forScript = false }, secrets }) {
       // Brings the HTTP client, without which the application starts much faster.
       const { fetchPublicPage } = await import("./publicFetch.ts")
       const page = await fetchPublicPage(url.trim(), network)
@@ -29,11 +29,13 @@ export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdow
       const { title, markdown } = isHtml ? await toMarkdown(source, page.address) : { title: "", markdown: source }
 
       const first = Math.max(0, Math.floor(offset))
-      const end = first + Math.min(PAGE_LENGTH, Math.max(1, Math.floor(limit)))
+      const most = forScript ? Number.POSITIVE_INFINITY : PAGE_LENGTH
+      const end = first + Math.min(most, Math.max(1, Math.floor(limit ?? most)))
       const head = title ? `${page.address}\n${title}` : page.address
       const shown = `${head}\n\n${new HiddenText(markdown, secrets()).slice(first, end)}`
       if (end >= markdown.length) return shown
-      return `${shown}\n\n[Showing characters ${first + 1}-${end} of ${markdown.length}. Call fetch_url with offset=${end} to read more.]`
+      const note = `[Showing characters ${first + 1}-${end} of ${markdown.length}. Call fetch_url with offset=${end} to read more.]`
+      return forScript ? { result: shown, notes: [note] } : `${shown}\n\n${note}`
     },
   })
 }

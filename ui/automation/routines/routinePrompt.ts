@@ -1,5 +1,6 @@
 import { dateForModel } from "../../../common/dateForModel.ts"
 import type { Routine } from "../../../common/records/automation.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 
 const ROUTINE_NOTES_CHARS = 12_000
 const DIVIDER = "\n\n---\n\n"
@@ -42,7 +43,7 @@ function notesSection(file: string, { state, notesProblem, isReadOnly }: Routine
   const isLong = notes.length > ROUTINE_NOTES_CHARS
   const shown = notesProblem
     ? `_(They could not be read: ${notesProblem})_`
-    : (isLong ? withoutMiddle(notes) : notes) || "_(empty — this is the first run, or nothing has been written yet.)_"
+    : shortened(notes) || "_(empty — this is the first run, or nothing has been written yet.)_"
   return [`## Your notes so far — \`${file}\``, shown, ...(isReadOnly ? [] : ["", notesOrder()])].join("\n")
 
   function notesOrder(): string {
@@ -56,10 +57,11 @@ function notesSection(file: string, { state, notesProblem, isReadOnly }: Routine
 }
 
 /** What is newest stands at the end of most notes, and at the beginning of some. */
-function withoutMiddle(notes: string): string {
-  const head = ROUTINE_NOTES_CHARS / 4
-  return `${notes.slice(0, head)}\n\n…[left out here; read_file shows it]…\n\n${notes.slice(head - ROUTINE_NOTES_CHARS)}`
-}
+const shortened = (notes: string): string =>
+  withoutMiddle(notes, ROUTINE_NOTES_CHARS, {
+    head: 1 / 4,
+    note: (left) => `${left} characters are left out here; read_file shows them`,
+  })
 
 /** Puts in what names in double braces stand for. A name that means nothing stays as it is. */
 export function fillRoutineTemplate(

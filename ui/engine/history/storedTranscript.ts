@@ -1,10 +1,9 @@
 import { isRecord } from "../../../common/json.ts"
 import type { TurnTranscript } from "../../../common/records/chat.ts"
 import type { ContentPart, ModelMessage } from "../../../common/records/models.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 
 const STORED_REPLY_CHARS = 40_000
-const STORED_REPLY_HEAD = 30_000
-const STORED_REPLY_TAIL = STORED_REPLY_CHARS - STORED_REPLY_HEAD
 
 const ROLES: readonly unknown[] = ["user", "assistant", "tool"]
 
@@ -46,15 +45,11 @@ function contentText(parts: readonly ContentPart[]): string {
   return texts.join("\n")
 }
 
-function shortenedReply(text: string): string {
-  const cut = text.length - STORED_REPLY_CHARS
-  if (cut <= 0) return text
-  return `${text.slice(0, STORED_REPLY_HEAD)}
-
-…[${cut.toLocaleString()} characters of this reply cut from the middle to keep the history small]…
-
-${text.slice(-STORED_REPLY_TAIL)}`
-}
+const shortenedReply = (text: string): string =>
+  withoutMiddle(text, STORED_REPLY_CHARS, {
+    head: 3 / 4,
+    note: (left) => `${left} characters of this reply cut from the middle to keep the history small`,
+  })
 
 /** Providers refuse a conversation in which a call and its result are not side by side. */
 export function pairToolResults(messages: readonly ModelMessage[]): ModelMessage[] {

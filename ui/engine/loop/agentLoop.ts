@@ -59,6 +59,7 @@ export interface AgentLoopOptions {
     name: string,
     args: JsonRecord,
     callbacks: AgentLoopCallbacks,
+    forScript: boolean,
   ) => Promise<ToolResult | undefined>
   /** Cuts long results at the end and nothing else. */
   readonly noShrink?: boolean

@@ -1,6 +1,7 @@
 import type { ModelMessage } from "../../../common/records/models.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
-import { messageTokens, withoutMiddle } from "./messageSize.ts"
+import { messageTokens } from "./messageSize.ts"
 
 export const COMPACT_FRACTION = 0.85
 const COMPACT_KEEP_MESSAGES = 8

@@ -35,7 +35,7 @@ test("a long search is condensed with the task in view", async () => {
   const result = await shapeToolResult("web_search", "y".repeat(200_000), "find y", false)
   assert.match(result, /^\[Condensed from 200,000 chars of web_search[\s\S]*\n\nthe gist$/)
   assert.include(log[0]![1], "Agent's current task:\nfind y\n\nTool result to condense (web_search, 200,000 chars):")
-  assert.include(log[0]![1], "…[middle omitted]…")
+  assert.include(log[0]![1], "…[40,000 characters are left out here]…")
 })
 
 test("errors are kept, whatever the tool", async () => {

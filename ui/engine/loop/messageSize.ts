@@ -44,10 +44,3 @@ export function estimateContextTokens(messages: readonly ModelMessage[]): number
   }
   return Math.ceil(tokens)
 }
-
-/** The beginning and the end of a text that is too long for a small model, 70 to 30. */
-export function withoutMiddle(text: string, maxChars: number): string {
-  if (text.length <= maxChars) return text
-  const head = Math.round(maxChars * 0.7)
-  return `${text.slice(0, head)}\n\n…[middle omitted]…\n\n${text.slice(head - maxChars)}`
-}

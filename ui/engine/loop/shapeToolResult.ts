@@ -1,15 +1,14 @@
 import { smallModel } from "../../../common/models/ownModels.ts"
 import { PAGED_RESULT_CHARS } from "../../../common/tools/result.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
-import { withoutMiddle } from "./messageSize.ts"
 
 /** Condenses long results, and folds old steps when the turn runs on the user's own key. */
 export const CONDENSE_MODEL = smallModel.slug
 
 const RESULT_KEEP_CHARS = 24_000
 const RESULT_HEAD_CHARS = 120_000
-const MIDDLE_CUT_HEAD = 20_000
-const MIDDLE_CUT_TAIL = 10_000
+const MIDDLE_CUT_CHARS = 30_000
 const CONDENSE_INPUT_CHARS = 160_000
 
 const HEAD_CUT_TOOLS = new Set(["sub_agents", "corpus_extract", "deep_dive_analyze", "deep_dive_redteam"])
@@ -55,15 +54,12 @@ function truncateToolResult(tool: string, text: string): string {
 [NOTE: ${tool} result truncated by the app to ${grouped(RESULT_HEAD_CHARS)} of ${grouped(text.length)} characters. Re-call with a narrower scope (path/pattern/pages/offset/max_chars) for the rest — the content does NOT end here.]`
 }
 
-function cutToolResultMiddle(tool: string, text: string): string {
-  const cut = text.length - MIDDLE_CUT_HEAD - MIDDLE_CUT_TAIL
-  if (cut <= 0) return text
-  return `${text.slice(0, MIDDLE_CUT_HEAD)}
-
-…[${grouped(cut)} characters of this ${tool} result were cut from the middle by the app; the start and the end are shown. For the rest, run it again with a narrower scope, or write the output to a file and read it in pages with read_file.]…
-
-${text.slice(-MIDDLE_CUT_TAIL)}`
-}
+const cutToolResultMiddle = (tool: string, text: string): string =>
+  withoutMiddle(text, MIDDLE_CUT_CHARS, {
+    head: 2 / 3,
+    note: (left) =>
+      `${left} characters of this ${tool} result were cut from the middle by the app; the start and the end are shown. For the rest, run it again with a narrower scope, or write the output to a file and read it in pages with read_file.`,
+  })
 
 const condenserPrompt = `You condense a large tool result so an autonomous agent can use it WITHOUT reading the whole thing. Keep everything that is relevant to the agent's current task: facts, figures, names, code, and quotes, verbatim where the wording matters. Drop navigation, advertising, boilerplate and repetition. Keep headings, lists and tables, compactly. Add no commentary, do not answer the task, and invent nothing. If little is relevant, say so in one line. Aim for under ~1500 words.`
 

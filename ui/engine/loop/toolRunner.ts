@@ -20,6 +20,8 @@ interface ToolOutcome {
   readonly ok: boolean
   readonly text: string
   readonly images?: readonly string[] | undefined
+  /** What a script is not given as part of the text. */
+  readonly notes?: readonly string[] | undefined
 }
 
 interface ToolRunner {
@@ -73,10 +75,9 @@ export function createToolRunner(
   }
 
   async function runTool({ id, name, parent }: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
-    const answered = await options.interceptTool?.(name, args, {
-      ...callbacks,
-      onToolBegin: (made) => callbacks.onToolBegin({ parent: id, ...made }),
-    })
+    const forScript = parent !== undefined
+    const onToolBegin = (made: TracedCall) => callbacks.onToolBegin({ parent: id, ...made })
+    const answered = await options.interceptTool?.(name, args, { ...callbacks, onToolBegin }, forScript)
     if (answered) {
       media.fromPage(name, answered)
       return { ok: answered.ok, text: await hideKeys(toolResultText(answered)), images: answered.images }
@@ -85,13 +86,13 @@ export function createToolRunner(
     if (!invokeTool) throw new Error("Not running in the desktop app.")
     const place = { folder: options.root, chatId: options.meta?.chatId }
     await openLibraryFiles(name, args, place)
-    const answer = await invokeTool(name, args, options.root, { ...options.meta, ...(parent && { forScript: true }) })
+    const answer = await invokeTool(name, args, options.root, { ...options.meta, ...(forScript && { forScript }) })
     const result = answer.images ? { ...answer, images: await Promise.all(answer.images.map(asSeen)) } : answer
     media.fromHost(args, result)
     noteCommandLog(name, args, result, place.chatId)
     const text = toolResultText(result)
     const told = result.ok ? await withCloudFacts(name, args, text, place) : text
-    return { ok: result.ok, text: told, images: result.images }
+    return { ok: result.ok, text: told, images: result.images, notes: result.notes }
   }
 
   function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
@@ -100,8 +101,9 @@ export function createToolRunner(
       isAborted: callbacks.isAborted,
       async callTool(name, toolArgs) {
         const id = `${call.id}.s${++scriptCalls}`
-        const { ok, text } = await runOneToolCall({ id, name, arguments: JSON.stringify(toolArgs), parent: call.id })
-        return { ok, result: text }
+        const made = { id, name, arguments: JSON.stringify(toolArgs), parent: call.id }
+        const { ok, text, notes } = await runOneToolCall(made)
+        return { ok, result: text, notes }
       },
     })
   }

@@ -191,6 +191,19 @@ test("parallel keeps to its width and hands on a failure", async () => {
   })
 })
 
+test("a script gets whole texts, and the model hears which answers were not all there is", async () => {
+  const answers: Record<string, Awaited<ReturnType<ScriptHost["callTool"]>>> = {
+    read_file: { ok: true, result: `{"a": "${"x".repeat(500_000)}"}` },
+    echo: { ok: true, result: '{"records":[],"more":true}' },
+    slow: { ok: true, result: "a", notes: ["two were not read"] },
+  }
+  const host = sampleHost({ callTool: async (name) => answers[name]! })
+  const code = "tools.slow(); tools.slow(); tools.echo({ from: 1 }); return tools.read_file().length"
+  const { returned, notes } = JSON.parse(formatScriptResult(await run(code, host)))
+  assert.equal(returned, 500_009)
+  assert.deepEqual(notes, ["slow: two were not read", 'echo: not all is in the answer to {"from":1}'])
+})
+
 test("the model reads what was returned, logged and gone wrong", async () => {
   const formatted = async (code: string) => {
     const { ms, ...rest } = JSON.parse(formatScriptResult(await run(code)))

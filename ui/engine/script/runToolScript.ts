@@ -1,6 +1,6 @@
 import { type Program, parse } from "acorn"
 import { messageOf } from "../../../common/failure.ts"
-import { type JsonRecord, parseJson } from "../../../common/json.ts"
+import { isRecord, type JsonRecord, parseJson } from "../../../common/json.ts"
 import { SCRIPT_LIMITS, ScriptBudget, type ScriptLimits } from "./budget.ts"
 import { buildGlobals } from "./builtins.ts"
 import { drive, type Evaluation, Outside } from "./evaluation.ts"
@@ -16,10 +16,16 @@ import { plainData } from "./toolArguments.ts"
 export interface ScriptHost {
   readonly toolNames: readonly string[]
   readonly isAborted: () => boolean
-  readonly callTool: (name: string, args: JsonRecord) => Promise<{ readonly ok: boolean; readonly result: string }>
+  readonly callTool: (name: string, args: JsonRecord) => Promise<ScriptToolAnswer>
 }
 
-const SCRIPT_RESULT_CHARS = 400_000
+export interface ScriptToolAnswer {
+  readonly ok: boolean
+  readonly result: string
+  /** What there is to know of the result and does not stand in it, such as that it is only a part. */
+  readonly notes?: readonly string[] | undefined
+}
+
 const MAX_SLEEP_MS = 30_000
 
 /** Runs one small program that calls tools. Never fails: whatever goes wrong is in the result. */
@@ -32,9 +38,11 @@ export async function runToolScript(
   const allLimits = { ...SCRIPT_LIMITS, ...limits }
   const budget = new ScriptBudget(allLimits, host.isAborted)
   const log = new ScriptLog(allLimits.logChars)
+  const notes = new Set<string>()
   const outcome = await run()
   return {
     ...outcome,
+    notes: [...notes],
     logs: log.lines,
     logsTruncated: log.truncated,
     calls: budget.calls,
@@ -49,7 +57,7 @@ export async function runToolScript(
       return { ok: false, error: syntaxError(error, code) }
     }
     const interpreter = new ToolScriptInterpreter(code, budget, {
-      runTool: (name, argument, fail) => runTool(name, argument, fail, host, budget),
+      runTool: (name, argument, fail) => runTool(name, argument, fail, host, budget, notes),
       parallelMap: (args, call, fail) => parallelMap(args, call, fail, budget),
       sleep: ([ms]) => pause(ms, budget),
     })
@@ -104,6 +112,7 @@ function* runTool(
   fail: (message: string) => never,
   { toolNames, callTool }: ScriptHost,
   budget: ScriptBudget,
+  notes: Set<string>,
 ): Evaluation {
   if (!toolNames.includes(name)) {
     fail(`there is no tool called "${name}" available to a script. Available: ${toolNames.join(", ")}`)
@@ -116,15 +125,20 @@ function* runTool(
   }
   const answer = yield new Outside(callTool(name, args as JsonRecord))
   budget.testAbort()
-  const { ok, result } = answer as Awaited<ReturnType<ScriptHost["callTool"]>>
+  const { ok, result, notes: found = [] } = answer as ScriptToolAnswer
   if (!ok) throw new ScriptThrow(new Error(result.replace(/^ERROR:\s*/, "") || `${name} failed`))
-  return scriptValueOf(result)
+  budget.count(result)
+  const value = TEXT_TOOLS.includes(name) ? result : scriptValueOf(result)
+  for (const note of [...found, ...(isPart(value) ? [`not all is in the answer to ${asText(args)}`] : [])])
+    notes.add(`${name}: ${note}`)
+  return value
 }
 
+/** A file in JSON is a text too: it is searched and written back. */
+const TEXT_TOOLS: readonly string[] = ["read_file"]
+
+/** Tools that answer in JSON say so themselves. */
+const isPart = (value: unknown): boolean => isRecord(value) && (value.more === true || Boolean(value.truncated))
+
 /** An answer in JSON becomes a record or a list, anything else stays text. */
-function scriptValueOf(result: string): unknown {
-  const parsed = /^\s*[{[]/.test(result) ? parseJson(result) : null
-  if (parsed !== null) return parsed
-  if (result.length <= SCRIPT_RESULT_CHARS) return result
-  return `${result.slice(0, SCRIPT_RESULT_CHARS)}\n...[truncated at ${SCRIPT_RESULT_CHARS} chars]`
-}
+const scriptValueOf = (result: string): unknown => (/^\s*[{[]/.test(result) && parseJson(result)) || result

@@ -28,7 +28,7 @@ return hits`
 
 export const RUN_TOOLS_SCHEMA = toolSchema(
   "run_tools",
-  `Run a small JavaScript program that CALLS YOUR OTHER TOOLS, so that work of many steps happens in one call. Call a tool as tools.<name>({ ...args }): it returns the tool's result directly (parsed to an object when the tool answers with JSON) and THROWS on failure. \`return\` gives back the only thing you will see, so distil: return the ten matching filenames, not the forty files you read. log(...) records a line, and parallel(items, fn, limit) runs an iteration concurrently (default 4, max 12).
+  `Run a small JavaScript program that CALLS YOUR OTHER TOOLS, so that work of many steps happens in one call. Call a tool as tools.<name>({ ...args }): it returns the tool's result directly (parsed to an object when the tool answers with JSON) and THROWS on failure. Here nothing comes in pages unless you pass a limit: read_file returns a file's whole text as it is, without line numbers, and grep all matching lines, "" for none. \`return\` gives back the only thing you will see, so distil: return the ten matching filenames, not the forty files you read. log(...) records a line, and parallel(items, fn, limit) runs an iteration concurrently (default 4, max 12).
 
 REACH FOR IT when the work is a program: sweeping many files or records, filtering a list down, the same edit across all matches, retrying until a build passes, any "for each X, do Y, and if Z then W" — especially when the intermediate data is large.
 

@@ -5,7 +5,11 @@ export type ScriptRunResult = {
   /** Tool calls that the script made. */
   readonly calls: number
   readonly ms: number
+  /** Which answers of tools were not whole, or need another word. */
+  readonly notes?: readonly string[]
 } & ({ readonly ok: true; readonly value: unknown } | { readonly ok: false; readonly error: string })
+
+const SHOWN_NOTES = 20
 
 /** What the model reads of a run. */
 export function formatScriptResult(run: ScriptRunResult): string {
@@ -17,6 +21,8 @@ export function formatScriptResult(run: ScriptRunResult): string {
 }
 
 function recordOf(run: ScriptRunResult, returned: unknown) {
+  const { notes = [] } = run
+  const more = notes.length - SHOWN_NOTES
   return {
     ok: run.ok,
     tool_calls: run.calls,
@@ -27,6 +33,7 @@ function recordOf(run: ScriptRunResult, returned: unknown) {
           error: run.error,
           hint: "Fix the script and call run_tools again, or fall back to individual tool calls.",
         }),
+    ...(notes.length && { notes: [...notes.slice(0, SHOWN_NOTES), ...(more > 0 ? [`…and ${more} more`] : [])] }),
     ...(run.logs.length && { log: run.logsTruncated ? [...run.logs, "…[log truncated]"] : run.logs }),
   }
 }

@@ -1,19 +1,17 @@
-import { runToolScript, type ScriptHost } from "./runToolScript.ts"
+import { runToolScript, type ScriptToolAnswer } from "./runToolScript.ts"
 import { formatScriptResult } from "./scriptResult.ts"
 
 /** What the page says to the worker, and the worker to the page. */
 export type ToScriptWorker =
   | { readonly kind: "run"; readonly code: string; readonly toolNames: readonly string[] }
-  | { readonly kind: "answer"; readonly id: number; readonly ok: boolean; readonly result: string }
+  | ({ readonly kind: "answer"; readonly id: number } & ScriptToolAnswer)
   | { readonly kind: "stop" }
 
 export type FromScriptWorker =
   | { readonly kind: "call"; readonly id: number; readonly name: string; readonly args: Record<string, unknown> }
   | { readonly kind: "done"; readonly ok: boolean; readonly text: string }
 
-type Answer = Awaited<ReturnType<ScriptHost["callTool"]>>
-
-const waiting = new Map<number, (answer: Answer) => void>()
+const waiting = new Map<number, (answer: ScriptToolAnswer) => void>()
 let calls = 0
 let stopped = false
 

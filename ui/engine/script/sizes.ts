@@ -1,14 +1,15 @@
+import { SCRIPT_TEXT_CHARS } from "../../../common/tools/result.ts"
+
 // The built-in functions of the language can fill the memory of the whole page at one stroke, and nothing can interrupt
 // them. So no value of a script grows beyond what a tool could ever answer.
 
 const MAX_LIST_LENGTH = 10_000_000
-const MAX_TEXT_LENGTH = 50_000_000
 
 /** Ends the run when a value has become too large. */
 export function refuseHuge(value: unknown): void {
   if (Array.isArray(value)) refuseLength(value.length)
-  else if (typeof value === "string" && value.length > MAX_TEXT_LENGTH) {
-    throw new RangeError(`a text of a tool script holds at most ${MAX_TEXT_LENGTH} characters`)
+  else if (typeof value === "string" && value.length > SCRIPT_TEXT_CHARS) {
+    throw new RangeError(`a text of a tool script holds at most ${SCRIPT_TEXT_CHARS} characters`)
   }
 }
 

@@ -152,8 +152,8 @@ async function answerWithTools(
       excludeTools: [...(memoryOn ? [] : MEMORY_TOOLS), ...(model.isPersonal ? ["run_tools"] : [])],
       extraTools,
       gateTool: (call, args) => gate(rows.asRow(call), args),
-      interceptTool: async (name, args, callbacks) =>
-        pageToolFor(name)?.run(name, args, toolContext({ ...run, callbacks })),
+      interceptTool: async (name, args, callbacks, forScript) =>
+        pageToolFor(name)?.run(name, args, toolContext({ ...run, callbacks, meta: { ...run.meta, forScript } })),
       onMessages(messages, anchorIndex) {
         // Deleting a chat stops its turn, which must not bring back what was dropped with it.
         if (model.isPersonal || !useAppStore.getState().chats[turn.chatId]) return

@@ -18,6 +18,7 @@ export function toolContext(run: EngineRun): PageToolContext {
     cloudCopyOf: (documentId) => cloudIdOf(documentId, useAppStore.getState()),
     upload: state.uploadLibraryDocToCloud,
     reload: state.loadCloudDocs,
+    forScript: run.meta.forScript,
     run,
   }
 }

@@ -1,6 +1,7 @@
 import { asText, type JsonRecord, recordOf, textOf } from "../../../common/json.ts"
 import { keysNamedIn } from "../../../common/keyReferences.ts"
 import type { DocumentApp } from "../../../common/records/apps.ts"
+import { allAppRecords } from "../../account/allAppRecords.ts"
 import { callServer, hasServerApi, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { cloudIdOf } from "../../state/cloud/cloudMirrors.ts"
@@ -51,8 +52,11 @@ const readiness = (app: DocumentApp | null) => ({
 })
 
 const serverCalls: Readonly<Record<string, (appId: string, args: JsonRecord) => Promise<unknown>>> = {
+  // Whoever asks for no page takes what comes for everything.
   "data.list": (appId, { collection, limit, offset }) =>
-    callServer("appListData", appId, textOf(collection), clampLimit(limit, 100, 500), Math.max(0, whole(offset))),
+    isNothing(limit) && isNothing(offset)
+      ? allAppRecords(appId, textOf(collection))
+      : callServer("appListData", appId, textOf(collection), clampLimit(limit, 100, 500), Math.max(0, whole(offset))),
   "data.get": async (appId, { collection, key }) => {
     try {
       const record = await callServer("appGetRecord", appId, textOf(collection), textOf(key))

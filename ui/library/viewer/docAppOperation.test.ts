@@ -1,0 +1,31 @@
+import { assert, test, vi } from "vitest"
+import type { DocumentApp } from "../../../common/records/apps.ts"
+import { runDocAppOperation } from "./docAppOperation.ts"
+import type { DocumentKeys } from "./documentKeys.ts"
+
+const app: DocumentApp = {
+  id: "app",
+  document_id: "doc",
+  enabled: true,
+  collections: ["tasks"],
+  connectors: [],
+  your_role: "owner",
+}
+const stored = Array.from({ length: 1100 }, (_, index) => ({ key: `k${index}`, value: index, updated_at: "" }))
+
+const lists: [string, object, number, boolean][] = [
+  ["all records when it asks for no page", {}, 1100, false],
+  ["the page that it asks for", { limit: 3 }, 3, true],
+  ["no more than 500 at once", { limit: 1000 }, 500, true],
+  ["a usual page from a place on", { offset: 0 }, 100, true],
+]
+test.each(lists)("a document gets %s", async (_name, page, count, more) => {
+  vi.stubGlobal("pmr", {
+    api: async (_method: string, _app: string, _collection: string, limit: number, offset: number) => ({
+      ok: true,
+      data: { records: stored.slice(offset, offset + limit), more: offset + limit < stored.length },
+    }),
+  })
+  const answer = await runDocAppOperation(app, "data.list", { collection: "tasks", ...page }, {} as DocumentKeys)
+  assert.deepEqual(answer, { records: stored.slice(0, count), more })
+})

@@ -70,13 +70,13 @@ test.each<[string, edits: DocxEditOp[], rows: string[]]>([
     [TEAMS[0]!, cells(kept("Legal"), kept("3")), TEAMS[1]!],
   ],
   [
-    "stands where the rows before have left its place, from the end on or from the beginning",
+    "stands where the rows before have left its place, behind those that name the same paragraph",
     [
       { paragraph: 2, row_after: ["Tax", "5"] },
       { paragraph: 2, row_after: ["Legal", "3"] },
       { paragraph: 6, row_after: ["Sales", "4"] },
     ],
-    [...TEAMS, cells(kept("Legal"), kept("3")), cells(kept("Tax"), kept("5")), cells(kept("Sales"), kept("4"))],
+    [...TEAMS, cells(kept("Tax"), kept("5")), cells(kept("Legal"), kept("3")), cells(kept("Sales"), kept("4"))],
   ],
   ["goes like others", [{ paragraph: 3, delete_row: true }], [TEAMS[0]!]],
   [
@@ -178,8 +178,8 @@ test.each([false, true])("the empty cell beside a label is filled, as a tracked 
   const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), run(""))))
   const edits = [
     { paragraph: 1, insert_after: "Anna" },
-    { paragraph: 3, insert_after: "Ring 5" },
-    { paragraph: 3, insert_after: "1010 Wien" },
+    { paragraph: 4, insert_after: "Ring 5" },
+    { paragraph: 5, insert_after: "1010 Wien" },
   ]
   const { document: filled, notes } = editDocx(document, edits, { trackChanges })
   const lines = bodyOf(filled)
@@ -187,6 +187,21 @@ test.each([false, true])("the empty cell beside a label is filled, as a tracked 
     .replace(/<[^>]*>/g, "")
   assert.equal(lines, "Name|Anna|Address|Ring 5|1010 Wien|")
   assert.deepEqual(notes, [])
+})
+
+test.each([
+  ["a blank line", "<w:p>BLANK</w:p>", "<w:p>BLANK</w:p><w:p>BLANKTEXT</w:p>"],
+  [
+    "an empty cell",
+    `<w:tbl><w:tr><w:tc><w:p>BLANK</w:p></w:tc></w:tr></w:tbl>`,
+    "<w:tbl><w:tr><w:tc><w:p>BLANKTEXT</w:p></w:tc></w:tr></w:tbl>",
+  ],
+])("a text at %s looks as its mark says", (_, before, after) => {
+  const looks = '<w:rPr><w:rFonts w:ascii="Arial"/><w:sz w:val="18"/></w:rPr>'
+  const body = (text: string) =>
+    text.replaceAll("BLANK", `<w:pPr>${looks}</w:pPr>`).replace("TEXT", kept("New", looks)) + next
+  const { document } = editDocx(wordFile(body(before)), [{ paragraph: 0, insert_after: "New" }])
+  assert.equal(bodyOf(document), body(after))
 })
 
 test("a new row takes over nothing of what others have changed in the one beside it", () => {

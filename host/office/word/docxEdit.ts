@@ -11,6 +11,7 @@ import {
   isRequired,
   type Place,
   placesOf,
+  withoutLeftOver,
 } from "./draft.ts"
 import { type Model, modelOf, modelOfStyle, planFilling, planInsertion } from "./newParagraph.ts"
 import { planRow } from "./newRow.ts"
@@ -97,7 +98,7 @@ export function editDocx(
     const label = `edits[${index}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     try {
-      const edited = applyEdit(draft, edit ?? {}, { revision, texts, note })
+      const edited = applyEdit(draft, edit ?? {}, { revision, texts, note, rowsAdded: rowsAddedBefore(edits, index) })
       draft = edited.draft
       applied.push(edited.applied)
     } catch (error) {
@@ -112,7 +113,7 @@ export function editDocx(
         `edits[${replaced.indexOf(find)}]: "${find}" still stands in the properties of the file, which other programs show: ${names.join(", ")}. Tell the user, or change them with a script`,
       )
   }
-  texts.write(pack.main, draftText(draft))
+  texts.write(pack.main, withoutLeftOver(draftText(draft)))
   return { applied, notes: [...notes], document: texts.pack() }
 }
 
@@ -120,6 +121,8 @@ interface Editing {
   readonly revision: Revision
   readonly texts: PackageTexts
   readonly note: (text: string) => void
+  /** By the edits just before, beside the same paragraph. */
+  readonly rowsAdded: number
 }
 
 interface Edited {
@@ -128,16 +131,19 @@ interface Edited {
 }
 
 /** Adds or deletes a table row, when an edit says so. */
-function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, { revision }: Editing): Edited | undefined {
+function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited | undefined {
   const op = edit.delete_row === true ? "delete_row" : ROW_INSERTIONS.find((name) => edit[name]?.length)
   if (!op) return undefined
+  const { revision, rowsAdded } = editing
   const { index } = choose(places, edit.paragraph, "a table row")
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
   const all = paragraphs.flatMap((paragraph) => [paragraph, ...paragraph.copies])
   const within = paragraphs[index]!
   const splices = [within, ...within.copies].flatMap((one) =>
-    op === "delete_row" ? planDeletedRow(xml, all, one, revision) : planRow(xml, all, one, op, edit[op]!, revision),
+    op === "delete_row"
+      ? planDeletedRow(xml, all, one, revision)
+      : planRow(xml, all, one, op, edit[op]!, rowsAdded, revision),
   )
   const after = applySplices(xml, splices)
   return {
@@ -146,6 +152,13 @@ function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, { rev
   }
 }
 const ROW_INSERTIONS = ["row_after", "row_before"] as const
+
+function rowsAddedBefore(edits: readonly DocxEditOp[], index: number): number {
+  const { paragraph } = edits[index] ?? {}
+  const op = ROW_INSERTIONS.find((name) => edits[index]?.[name]?.length)
+  const isOther = (edit: DocxEditOp) => !op || !edit?.[op]?.length || edit.paragraph !== paragraph
+  return index - 1 - edits.slice(0, index).findLastIndex(isOther)
+}
 const INSERTIONS = ["insert_after", "insert_before"] as const
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
@@ -173,7 +186,7 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
   return {
     draft: changed(draft, place, (xml, one, units) =>
       isFilled
-        ? planFilling(xml, one, edit[op]!, model, revision)
+        ? planFilling(xml, one, op, edit[op]!, model, revision)
         : planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
     ),
     applied: { op, paragraph: place.index, tracked: revision.tracked },

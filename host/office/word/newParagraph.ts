@@ -1,5 +1,6 @@
 import { xmlAttr } from "../xml.ts"
 import { runsXml, turnBeside } from "./direction.ts"
+import { leftOver } from "./draft.ts"
 import { withoutElements } from "./elements.ts"
 import type { Paragraph } from "./paragraphs.ts"
 import { looksOfMost } from "./replacement.ts"
@@ -18,13 +19,19 @@ export interface Model {
 /**
  * What belongs to a paragraph alone: the end of a section, which would add a page, and changes that others made to it.
  */
-export const personal = new Set(["w:sectPr", "w:pPrChange", "w:ins", "w:del", "w:moveFrom", "w:moveTo"])
+export const personal = new Set(["w:sectPr", "w:pPrChange", "w:rPrChange", "w:ins", "w:del", "w:moveFrom", "w:moveTo"])
+/** What hides a blank line, and would hide a text. */
+const hidden = new Set(["w:vanish", "w:specVanish"])
 
 export function modelOf(xml: string, paragraph: Paragraph): Model {
   const { pPr, runs, segments } = paragraph
   const properties = pPr ? (pPr.empty ? "<w:pPr/>" : withoutElements(xml.slice(pPr.start, pPr.end), personal)) : ""
   const texts = segments.map(({ runIdx, text }) => [runs[runIdx]?.rPr ?? "", text] as const)
-  return { paragraph, properties, looks: looksOfMost(texts) || (texts.length > 0 ? "" : (runs[0]?.rPr ?? "")) }
+  if (paragraph.text) return { paragraph, properties, looks: looksOfMost(texts) }
+  // Without a text, the mark has the looks in which Word would write one.
+  const seen = withoutElements(properties, hidden)
+  const [looks = looksOfMost(texts) || (runs[0]?.rPr ?? "")] = /<w:rPr>.+<\/w:rPr>/s.exec(seen) ?? []
+  return { paragraph, properties: seen, looks }
 }
 
 export function modelOfStyle(paragraph: Paragraph, style: string): Model {
@@ -56,17 +63,19 @@ export function planInsertion(
   ]
 }
 
-/** A text in an empty paragraph. */
+/** A text in the place of an empty paragraph, which is left over beside it. */
 export function planFilling(
   xml: string,
   { start, end, innerStart, pPr, selfClosed }: Paragraph,
+  op: "insert_after" | "insert_before",
   text: string,
   model: Model,
   revision: Revision,
 ): Splice[] {
   const rest = selfClosed ? "</w:p>" : xml.slice(pPr?.end ?? innerStart, end)
   const filled = buildParagraph(model, text, revision, false).replace(/<\/w:p>$/, () => rest)
-  return [{ start, end, text: filled }]
+  const empty = leftOver(pPr ? xml.slice(pPr.start, pPr.end) : "")
+  return [{ start, end, text: op === "insert_after" ? empty + filled : filled + empty }]
 }
 
 // A control, as for a title, holds nothing but its own paragraph.

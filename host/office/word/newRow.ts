@@ -8,7 +8,8 @@ import type { Extent } from "./units.ts"
 
 /**
  * A table row with these texts beside the one that a paragraph stands in. It looks like the row above, unless that is the
- * first one, which is mostly a header. An empty text goes on with a merged cell above it.
+ * first one, which is mostly a header. An empty text goes on with a merged cell above it. `added`: the rows that were added
+ * there just before, behind which it stands.
  */
 export function planRow(
   xml: string,
@@ -16,12 +17,13 @@ export function planRow(
   within: Paragraph,
   op: "row_after" | "row_before",
   texts: readonly string[],
+  added: number,
   revision: Revision,
 ): Splice[] {
   const { around, above, below, seenAt } = tableRows(xml)
   const paragraphsIn = ({ start, end }: Extent) => paragraphs.filter((one) => start < one.start && one.end < end)
 
-  const own = around(within)
+  const own = Array.from({ length: added }).reduce<Extent>((row) => below(row) ?? row, around(within))
   const [before, behind] = op === "row_after" ? [own, below(own)] : [above(own), own]
   const alike = [before, behind].filter((row) => row && cellsOf(xml, row).length === texts.length) as Extent[]
   if (alike.length === 0)
@@ -44,9 +46,9 @@ export function planRow(
     const content = buildParagraph(modelOf(xml, paragraph), goesOn ? "" : text, revision, revision.tracked)
     return `<w:tc>${mergedOrNot(cell.properties, goesOn)}${content}</w:tc>`
   })
-  const added = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
+  const marker = revision.tracked ? `${revisionTag("w:ins", revision)}/>` : ""
   const { start, end } = rowPropertiesIn(xml, model)
-  const properties = markedRow(withoutElements(xml.slice(start, end), ofModel), added)
+  const properties = markedRow(withoutElements(xml.slice(start, end), ofModel), marker)
   const beginning = withoutElements(xml.slice(model.start, start), ofModel).replace(/^<[^>]*>/, "<w:tr>")
   const at = op === "row_after" ? own.end : own.start
   return [{ start: at, end: at, text: `${beginning}${properties}${contents.join("")}</w:tr>` }]

@@ -2,7 +2,7 @@
 import contextlib
 import time
 
-from gi.repository import Atspi, Gdk, Gtk
+from gi.repository import Gdk, Gtk
 
 import controls
 import hands
@@ -127,7 +127,7 @@ def copy_all(hwnd):
         elif text or caret or hands.has_halted():
             hands.end_selection(hwnd)
         if caret:
-            Atspi.Text.set_caret_offset(*caret)
+            controls.put_caret_back(*caret)
 
 
 OPERATIONS = {"copy": copy, "copyAll": copy_all, "paste": paste}

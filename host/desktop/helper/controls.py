@@ -20,7 +20,7 @@ MAX_HANDLES = 20_000
 READING_S = 10
 SCROLL_S = 0.5
 FOCUS_DEPTH = 5
-MAX_FOCUSED = 5
+FOCUS_S = 3
 NUMBER_S = 1
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
 UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
@@ -224,12 +224,16 @@ def click(item, handle):
 
 
 def focused_in(frame):
-    """As its program tells it. A button may go on having the focus beside the text that gets the keys."""
-    if not frame or not frame.get_collection_iface():
-        return []
-    every, no = Atspi.CollectionMatchType.ALL, Atspi.CollectionMatchType.NONE
-    rule = Atspi.MatchRule.new(Atspi.StateSet.new([State.FOCUSED]), every, {}, no, [], no, [], no, False)
-    return Atspi.Collection.get_matches(frame, rule, Atspi.CollectionSortOrder.CANONICAL, MAX_FOCUSED, True)
+    """
+    From the outside in: a button may go on having the focus beside the text that gets the keys. The controls in view are
+    asked one by one, since a spreadsheet that is asked for all that have it goes through each of its cells, and freezes.
+    """
+    end = time.monotonic() + FOCUS_S
+    for item, _, states, *_ in walk(frame, 0, 1, None, ()) if frame else ():
+        if time.monotonic() > end:
+            break
+        if states.contains(State.FOCUSED):
+            yield item
 
 
 def caret_in(hwnd):
@@ -238,15 +242,26 @@ def caret_in(hwnd):
     return (texts[-1], Atspi.Text.get_caret_offset(texts[-1])) if texts else None
 
 
+def put_caret_back(item, place):
+    try:
+        parent = item.get_parent()
+        if parent and is_sheet(parent):
+            ask(item, "Component", "GrabFocus")  # The key that ends a selection has gone on to the next cell.
+        else:
+            Atspi.Text.set_caret_offset(item, place)
+    except GLib.Error as error:
+        pass_over(error)  # Not every program lets others move it.
+
+
 def focused_beside(item):
     """What the user types into, in the window of a control, and where; None when the program does not tell."""
     *_, frame = item, *parents(item)
-    found = focused_in(frame)
-    if not found or found[0] == item:
+    found = next(focused_in(frame), None)
+    if not found or found == item:
         return None
-    has_text = found[0].get_text_iface()
-    chosen = has_text and Atspi.Text.get_n_selections(found[0]) > 0 and Atspi.Text.get_selection(found[0], 0)
-    return found[0], has_text and Atspi.Text.get_caret_offset(found[0]), chosen
+    has_text = found.get_text_iface()
+    chosen = has_text and Atspi.Text.get_n_selections(found) > 0 and Atspi.Text.get_selection(found, 0)
+    return found, has_text and Atspi.Text.get_caret_offset(found), chosen
 
 
 def give_back_focus(focused, hwnd):

@@ -89,6 +89,24 @@ test("each value for a spreadsheet lands in its own cell, and an empty one empti
   assert.include(refused?.error, '"D3" holds "open"')
 })
 
+test("a sheet that is copied, and a tab that is clicked behind its user's back, leave the spreadsheet usable", async (context) => {
+  needs(context, OFFICE)
+  const desktop = await openDesktop(context)
+  await openOffice(desktop, "Sheets.fods", SHEET)
+  const options = { window: "Sheets", allow_mouse: true }
+  const [, copied] = await desktop.done(
+    [
+      { type: "click", name: "B4" },
+      { type: "copy", all: true },
+    ],
+    options,
+  )
+  assert.match(String(copied?.text), /^10\t20\t\t\n10\t20/)
+  await desktop.display.run("xdotool", "key", "--delay", "40", "A", "n", "n", "a", "Return")
+  await desktop.done([{ type: "click", name: "Sheet1" }], options)
+  assert.equal((await desktop.read("Sheets", { max: 600 })).B4?.value, "Anna")
+})
+
 test("a text for an empty or a selected cell of a letter's table leaves all others as they are", async (context) => {
   needs(context, OFFICE)
   const desktop = await openDesktop(context)

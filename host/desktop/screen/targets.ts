@@ -78,6 +78,8 @@ export class Targets {
   /** All that were open when that was so. */
   #known: ReadonlySet<number> | undefined
   #hasLeft = false
+  /** What lay in each window when its first step by a place was judged: a spreadsheet takes seconds to read. */
+  readonly #read = new Map<number, Promise<readonly Control[]>>()
   /** The windows that were named, by their names: a step may change their titles. */
   readonly #windows = new Map<string, number>()
 
@@ -146,11 +148,17 @@ export class Targets {
     // An open menu belongs to the window that it was opened in.
     const window = isPopup ? (await this.#desktop.windows()).find((one) => one.pid === pid && !one.isPopup) : { hwnd }
     const seen = isPopup ? undefined : this.#caller.seen?.filter((control) => control.hwnd === hwnd)
-    const controls = seen?.length || !window ? (seen ?? []) : await this.#desktop.controls(window.hwnd)
+    const controls = seen?.length || !window ? (seen ?? []) : await this.#controlsIn(window.hwnd)
     const hit = controls
       .filter((control) => isOn(control, point))
       .sort((one, other) => one.w * one.h - other.w * other.h)
     return hit[0]
+  }
+
+  #controlsIn(hwnd: number): Promise<readonly Control[]> {
+    const read = this.#read.get(hwnd) ?? this.#desktop.controls(hwnd)
+    this.#read.set(hwnd, read)
+    return read
   }
 
   #marked(mark: unknown): Control {

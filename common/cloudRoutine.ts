@@ -50,5 +50,8 @@ export function nextRunAt(fields: JsonRecord, enabled: boolean, now: number, las
     dayOfMonth: fields.day_of_month,
     endAt: fields.end_at,
   }
-  return nextFireAt(schedule, now, last, knownTimeZone(textOf(fields.timezone)) ?? "UTC")
+  return nextFireAt(schedule, now, last, timeZoneOf(fields))
 }
+
+/** By whose clocks an automation works. */
+export const timeZoneOf = ({ timezone }: JsonRecord): string => knownTimeZone(textOf(timezone)) ?? "UTC"

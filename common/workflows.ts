@@ -1,19 +1,20 @@
 import { countOf } from "./countOf.ts"
+import { timeForModel } from "./dateForModel.ts"
 import { smallModel, workingModel } from "./models/ownModels.ts"
 import type { WorkflowHelper, WorkflowStep } from "./records/automation.ts"
 
 /** What the steps of a workflow are told, whether they run on this computer or on the server. */
-export const stepSystemPrompt = (abilities: string): string =>
+export const stepSystemPrompt = (abilities: string, now: Date, timeZone?: string): string =>
   [
     "You work inside Pelmora, a desktop AI workspace for professionals, as one step of an automated workflow.",
     "It often runs unattended: nobody is there to answer questions, so make reasonable assumptions and produce complete, self-contained work.",
     abilities,
+    timeForModel(now, timeZone),
     "Ground every claim in real data. Return the finished result as your final message, with no preamble.",
   ].join(" ")
 
-export const WORKFLOW_STEP_SYSTEM_PROMPT = stepSystemPrompt(
-  "You can read and write files in the working folder, fetch web pages by their address and read PDFs and other documents. There is no web search here.",
-)
+export const LOCAL_STEP_ABILITIES =
+  "You can read and write files in the working folder, fetch web pages by their address and read PDFs and other documents. There is no web search here."
 
 /** `tools`: what there is to investigate with. */
 export const workflowAgentSystemPrompt = (stepPrompt: string, agent: WorkflowHelper, tools: string): string =>

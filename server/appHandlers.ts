@@ -1,4 +1,5 @@
-import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
+import { nextRunAt, nextRunByTheClock, timeZoneOf } from "../common/cloudRoutine.ts"
+import { timeForModel } from "../common/dateForModel.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, textOf } from "../common/json.ts"
 import type { ModelMessage } from "../common/records/models.ts"
 import { completeWhole } from "./completion.ts"
@@ -46,7 +47,7 @@ export class AppHandlers {
       if (next_run_at !== app.next_run_at) db.update("apps", app.id, { next_run_at })
       if (due > now) continue
       // Nobody waits for it, and the next time comes by itself.
-      const work = this.#run(app, textOf(handler.instructions)).catch((error) => {
+      const work = this.#run(app, handler).catch((error) => {
         if (!this.#closing.signal.aborted) logDefect(`The scheduled run of the app ${app.id}`, error)
       })
       this.#working.set(app.id, work)
@@ -59,11 +60,11 @@ export class AppHandlers {
     await Promise.all(this.#working.values())
   }
 
-  async #run(app: AppRow, instructions: string): Promise<void> {
+  async #run(app: AppRow, handler: JsonRecord): Promise<void> {
     for (let answers = 1; answers <= mostAnswers; answers++) {
       const all = this.#records(app)
       const seen = readable(all)
-      const answer = await this.#ask(app, instructions, [...seen.values()], all.size - seen.size)
+      const answer = await this.#ask(app, handler, [...seen.values()], all.size - seen.size)
       const written = answer.filter((record) => seen.has(nameOf(record)) || !all.has(nameOf(record)))
       if (this.#closing.signal.aborted || this.#store(app, seen, written, answers === mostAnswers)) return
     }
@@ -74,10 +75,11 @@ export class AppHandlers {
     return new Map(this.#place.db.all<StoredRecord>(sql, id).map((record) => [nameOf(record), record]))
   }
 
-  async #ask(app: AppRow, instructions: string, seen: readonly StoredRecord[], leftOut: number): Promise<JsonRecord[]> {
+  async #ask(app: AppRow, handler: JsonRecord, seen: readonly StoredRecord[], leftOut: number): Promise<JsonRecord[]> {
     const records = seen.map((record) => JSON.stringify({ ...record, value: parseJson(record.value) }))
-    const system = `You keep the records of a small application. Its collections: ${app.collections}. Answer with nothing but a JSON list of the records to write: [{"collection", "key", "value"}]. An empty list changes nothing.`
-    const task = `${instructions}\n\nThe records now, one a line${leftOut ? ` (${leftOut} others do not fit here)` : ""}:\n${records.join("\n")}`
+    const time = timeForModel(new Date(this.#place.now()), timeZoneOf(handler))
+    const system = `You keep the records of a small application. ${time} Its collections: ${app.collections}. Answer with nothing but a JSON list of the records to write: [{"collection", "key", "value"}]. An empty list changes nothing.`
+    const task = `${textOf(handler.instructions)}\n\nThe records now, one a line${leftOut ? ` (${leftOut} others do not fit here)` : ""}:\n${records.join("\n")}`
     const messages: ModelMessage[] = [
       { role: "system", content: system },
       { role: "user", content: task },

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises"
-import { nextRunAt, nextRunByTheClock } from "../common/cloudRoutine.ts"
+import { nextRunAt, nextRunByTheClock, timeZoneOf } from "../common/cloudRoutine.ts"
 import { messageOf } from "../common/failure.ts"
 import { textOf } from "../common/json.ts"
 import type { CloudRunProgress } from "../common/records/automation.ts"
@@ -178,7 +178,8 @@ export class Runner {
     const { id } = run.progress
     const step = run.state.steps[run.progress.step_index]!
     const isRunning = () => runById(db, id)?.progress.status === "running"
-    const account = { id: automationById(db, run.automation)!.account }
+    const automation = automationById(db, run.automation)!
+    const account = { id: automation.account }
     const place = {
       db,
       account,
@@ -194,6 +195,8 @@ export class Runner {
     return runStep(step, run.state, {
       models,
       tools: new CloudTools(place, step.docPermissions),
+      now: new Date(now()),
+      timeZone: timeZoneOf(automation.fields),
       writtenBefore: writtenBefore(run),
       signal,
       refusal: () => (isRunning() ? limitRefusal(db, run.automation) : stopped),

@@ -28,14 +28,16 @@ import { type RunState, saidIn } from "./runRules.ts"
 const defaultRounds = 20
 const shownOutput = 4_000
 
-const systemPrompt = stepSystemPrompt(
-  "You run on a server: you can list, read and write the user's cloud documents, and there are no files, no shell, no web and no connected apps here.",
-)
+const ABILITIES =
+  "You run on a server: you can list, read and write the user's cloud documents, and there are no files, no shell, no web and no connected apps here."
 
 /** What a step works with, and how it tells what it does. */
 export interface StepPlace {
   readonly models: Models
   readonly tools: CloudTools
+  readonly now: Date
+  /** The automation's. */
+  readonly timeZone: string
   /** What an attempt that was broken off has left; "" for a new step. */
   readonly writtenBefore: string
   readonly signal: AbortSignal
@@ -52,6 +54,8 @@ export interface StepPlace {
   readonly progress: (segments: readonly CloudRunSegment[], credits: number | null, toolCalls: number) => void
 }
 
+const systemPrompt = ({ now, timeZone }: StepPlace): string => stepSystemPrompt(ABILITIES, now, timeZone)
+
 /** The limit is reached, or the user has stopped the run. */
 export class StepEnded extends Error {}
 
@@ -61,7 +65,7 @@ export async function runStep(step: ServerStep, texts: RunState, place: StepPlac
   const withNotes = (text: string | undefined) => [text?.trim(), place.writtenBefore, said].filter(Boolean).join("\n\n")
   if (step.type === "llm") {
     const task = withNotes(stepTask(step, texts))
-    return new StepWork(step, place).ask(step.model ?? "", step.effort, systemPrompt, task)
+    return new StepWork(step, place).ask(step.model ?? "", step.effort, systemPrompt(place), task)
   }
   step.type satisfies "subagent"
   const work = new StepWork({ ...step, sharedInstructions: withNotes(step.sharedInstructions) }, place)
@@ -114,7 +118,7 @@ class StepWork {
   }
 
   async investigate(agent: WorkflowHelper, texts: WorkflowTexts): Promise<AgentReport> {
-    const system = workflowAgentSystemPrompt(systemPrompt, agent, "the cloud document tools")
+    const system = workflowAgentSystemPrompt(systemPrompt(this.#place), agent, "the cloud document tools")
     const task = agentTask(agent, this.#step.sharedInstructions, texts)
     try {
       return {

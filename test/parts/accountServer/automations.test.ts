@@ -380,8 +380,8 @@ test("a schedule runs beside a trial that waits for the user, and again once the
 test("a team's reports are joined, a failed helper is named", async () => {
   const server = await openServer({
     script: [
-      { when: { system: 'You are "Ada"' }, steps: [{ text: "Found it." }] },
       { when: { system: 'You are "Bob"' }, steps: [{ refuse: 400, detail: "No." }] },
+      { when: { system: "time zone America/New_York" }, steps: [{ text: "Found it." }] },
     ],
   })
   const ada = await signUp(server, "ada")

@@ -344,6 +344,8 @@ test("a step that the server runs itself gives a provider its signature back too
     tools: { run: () => "[]" } as never,
     signal: new AbortController().signal,
     writtenBefore: "",
+    now: new Date(),
+    timeZone: "UTC",
     refusal: () => null,
     delayed() {},
     waitsUntil: 0,

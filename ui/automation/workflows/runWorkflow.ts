@@ -12,11 +12,12 @@ import {
   agentTask,
   consolidateReports,
   DEFAULT_MERGE_MODEL,
+  LOCAL_STEP_ABILITIES,
   MERGE_SYSTEM_PROMPT,
   MERGE_TEMPERATURE,
   mergeTask,
+  stepSystemPrompt,
   stepTask,
-  WORKFLOW_STEP_SYSTEM_PROMPT,
   WORKFLOW_SUBAGENT_DEFAULT_MODEL,
   type WorkflowTexts,
   withoutSummary,
@@ -148,7 +149,7 @@ function runStep(step: LocalStep, texts: WorkflowTexts, context: RunContext): Pr
     runAgent(
       {
         ...step,
-        system: WORKFLOW_STEP_SYSTEM_PROMPT,
+        system: stepSystemPrompt(LOCAL_STEP_ABILITIES, new Date()),
         task: stepTask(step, texts),
         documents: new DocumentGrants(step.docPermissions),
       },
@@ -197,7 +198,7 @@ function runWorkflowAgent(
 ): Promise<string> {
   const model = agent.model || WORKFLOW_SUBAGENT_DEFAULT_MODEL
   const row = { kind: "sub_agent", text: `${agent.name} · ${modelNamed(model).name}`, owner: agent.id }
-  const system = workflowAgentSystemPrompt(WORKFLOW_STEP_SYSTEM_PROMPT, agent, AGENT_TOOLS)
+  const system = workflowAgentSystemPrompt(stepSystemPrompt(LOCAL_STEP_ABILITIES, new Date()), agent, AGENT_TOOLS)
   const task = agentTask(agent, sharedInstructions, texts)
   return traceWorkflowCommand(context, row, () =>
     runAgent({ ...agent, model, maxRounds, system, task, documents }, context),

@@ -1,3 +1,4 @@
+import { timeForModel } from "../../../common/dateForModel.ts"
 import { machinesAreSandboxes } from "../../state/machineKind.ts"
 import type { SubAgent } from "./subAgent.ts"
 
@@ -8,6 +9,7 @@ export function subAgentSystemPrompt({ name, desktop }: SubAgent, folder: string
   const place = folder && ` The working folder is ${folder}; tool paths are relative to it; stay inside it.`
   return [
     `You are "${name}", a sub-agent working inside Pelmora for an orchestrating agent. You see ONLY what that agent writes to you — no chat history, no sibling agents.${place}`,
+    timeForModel(new Date()),
     `You have about ${SUBAGENT_ROUNDS} tool rounds per message. Batch independent calls into one round and reserve the last for your reply.`,
     "Do the work with your tools and never fabricate: read the file, page or screen before you assert what it contains. An invented quote, number or path is a serious defect.",
     ...(desktop ? [OWN_COMPUTER] : []),

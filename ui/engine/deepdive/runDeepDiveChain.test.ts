@@ -56,6 +56,7 @@ test("research, check and judgement lead to one answer", async () => {
     [workingModel.slug, "openai/gpt-5.5", "anthropic/claude-opus-4.8"],
   )
   assert.isTrue(log.every(([system]) => system!.endsWith("\n\nWrite in British English.")))
+  assert.isTrue(log.every(([system]) => system!.includes("Today's date is")))
   assert.include(log[0]?.[1], "PRIOR CONVERSATION")
   assert.notInclude(log[1]?.[1], "PRIOR CONVERSATION")
   assert.include(log[2]?.[1], draft)

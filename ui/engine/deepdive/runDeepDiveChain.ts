@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { timeForModel } from "../../../common/dateForModel.ts"
 import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
 import { joinSections } from "../prompt/systemPrompt.ts"
 import { type ChainMode, type ChainRole, deepDiveModels, mergeChainConfig } from "./chainConfig.ts"
@@ -112,7 +113,7 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
     const id = `chain_${role}_${nanoid(4)}`
     let costUsd = 0
     context.roundStart({ id, role, model })
-    const system = joinSections([prompt.system, context.standing])
+    const system = joinSections([prompt.system, timeForModel(new Date()), context.standing])
     const result = await runChainRound(
       config[role],
       { ...prompt, system },

@@ -13,7 +13,7 @@ const full: SystemPromptInputs = {
   model: { name: "M", provider: "P" },
   memory: { index: "", recalled: "", autoCapture: false },
   permissionMode: "plan",
-  environment: { date: "Monday", platform: "darwin" },
+  environment: { time: "It is Monday.", platform: "darwin" },
 }
 
 test("the sections stand in their order, one blank line apart", () => {

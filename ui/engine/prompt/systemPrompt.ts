@@ -12,7 +12,8 @@ export interface TurnMemory {
 }
 
 interface PromptEnvironment {
-  readonly date?: string | undefined
+  /** The sentence of `timeForModel`. */
+  readonly time?: string | undefined
   /** As the host names it: "win32", "darwin", "linux". */
   readonly platform?: string | undefined
 }
@@ -67,10 +68,10 @@ function identity(folder: string): string {
 
 const OS_NAMES: Readonly<Record<string, string>> = { darwin: "macOS", linux: "Linux" }
 
-function environmentSection({ date, platform }: PromptEnvironment): string | false {
-  if (!date && !platform) return false
-  const today = date
-    ? `Today's date is ${date}. Reason from this date whenever a task depends on what is current (recent events, the latest version, deadlines, what counts as prior art), and use web_search rather than your training cutoff.`
+function environmentSection({ time, platform }: PromptEnvironment): string | false {
+  if (!time && !platform) return false
+  const today = time
+    ? `${time} Reason from this date whenever a task depends on what is current (recent events, the latest version, deadlines, what counts as prior art), and use web_search rather than your training cutoff.`
     : ""
   return `## Environment\n${today}${platform ? ` ${platformSentence(platform)}` : ""}`
 }

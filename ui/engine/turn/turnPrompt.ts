@@ -1,4 +1,4 @@
-import { dateForModel } from "../../../common/dateForModel.ts"
+import { timeForModel } from "../../../common/dateForModel.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { readOnlyMirrorIds } from "../../state/cloud/cloudMirrors.ts"
@@ -55,7 +55,7 @@ export async function turnSystemPrompt(context: PromptContext): Promise<string> 
       model: model.row,
       memory,
       permissionMode: chat.permissionMode,
-      environment: { date: today(), platform: getBridge()?.platform },
+      environment: { time: timeForModel(new Date()), platform: getBridge()?.platform },
     }),
     !serverOffers.alwaysOn && localServerReference,
     capabilities && capabilitiesSection(capabilities),
@@ -81,9 +81,6 @@ export function standingSections(): readonly (string | null | undefined)[] {
     org?.systemPromptAppend && orgGuidanceSection(org.orgName, org.systemPromptAppend),
   ]
 }
-
-const today = (): string =>
-  dateForModel(new Date(), { weekday: "long", day: "numeric", month: "long", year: "numeric" })
 
 /** The names of the saved keys, by their groups. */
 async function savedKeyGroups(): Promise<readonly KeyGroup[]> {

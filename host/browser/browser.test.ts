@@ -129,10 +129,8 @@ test("fills fields, goes through the history, and stops at twelve steps", async 
     { type: "click", text: "continue" },
     { type: "wait", text: "nothing like it", timeout_ms: 200 },
   ])
-  const { url } = await ask("act", "chat", {
-    actions: [{ type: "back" }, { type: "back" }, { type: "forward" }],
-    screenshot: false,
-  })
+  await act([{ type: "back" }, { type: "back" }])
+  const { url } = await ask("act", "chat", { actions: [{ type: "forward" }], screenshot: false })
   assert.equal(url, `${site.address}/account`)
   assert.lengthOf(await act(Array(13).fill({ type: "wait", ms: 0 })), 12)
 })
@@ -157,14 +155,16 @@ const failures: readonly [step: Record<string, unknown>, error: string][] = [
   [{ type: "wait", selector: "#never", timeout_ms: 1 }, 'timed out waiting for selector "#never"'],
   [{ type: "back" }, "cannot go back"],
 ]
-test("says why a step could not be done, and goes on", async () => {
+test("says why a step could not be done, and changes nothing after it", async () => {
   await ask("close", "chat")
   await open("/")
-  const results = await act(failures.map(([step]) => step))
-  for (const [index, [, error]] of failures.entries()) {
-    assert.isFalse(results[index]?.ok)
-    assert.include(results[index]?.error, error)
+  const click = { type: "click", text: "Sign in" }
+  for (const [step, error] of failures) {
+    const [failed, next, last] = await act([step, click, { type: "scroll" }])
+    assert.deepEqual([failed?.ok, next, last?.ok], [false, { action: "click", ok: false, skipped: true }, true])
+    assert.include(failed?.error, error)
   }
+  assert.equal(await said(), "ready")
 })
 
 test("fills a form by what a person reads beside its fields", async () => {
@@ -190,6 +190,38 @@ test("says that the text of a control was cut, and finds it by what is left", as
   const text = (elements as { text: string }[]).map((element) => element.text).find((one) => one.includes("adaada"))
   assert.match(text ?? "", /a…$/)
   assert.isTrue((await act([{ type: "click", text }]))[0]?.ok)
+})
+
+test("a number and a place stand for whom they stood for in the picture", async () => {
+  const { marks } = await open("/letters", { screenshot: true, marks: true })
+  const numbered = marks as { n: number; text: string; x: number; y: number }[]
+  const [, ben] = numbered.filter(({ text }) => text === "Delete")
+  const steps = [
+    { type: "click", mark: ben!.n },
+    { type: "click", x: ben!.x, y: ben!.y },
+  ]
+  const [first, second] = await act(steps)
+  assert.deepEqual([first?.row, second?.ok, await said()], ["Ben 2 new Delete", true, "deleted Ben,deleted Ben,"])
+  // The list keeps its rows and changes their words.
+  await act([{ type: "click", text: "Receive" }])
+  for (const step of steps) {
+    assert.match((await act([step]))[0]?.error ?? "", /was "Ben new Delete" and is "Ann new Delete" by now/)
+  }
+  await act([{ type: "click", mark: numbered.find(({ text }) => text === "Receive")!.n }])
+  assert.equal(await said(), "deleted Ben,deleted Ben,")
+})
+
+test("waits for who was searched for, and takes no search box for them", async () => {
+  await open("/letters")
+  const search = (text: string) => [
+    { type: "type", match: "Search", text },
+    { type: "click", text },
+    { type: "click", text: "Write" },
+  ]
+  assert.isTrue((await act(search("Zoe"))).every(({ ok }) => ok))
+  assert.equal(await said(), "to Zoe,")
+  assert.equal((await act(search("Nobody")))[1]?.error, "no element matched")
+  assert.equal(await said(), "to Zoe,")
 })
 
 test("tells what has become of a step that the page did not take", async () => {

@@ -158,6 +158,7 @@ async function screenshot(session: AgentBrowserSession, options: JsonRecord): Pr
   if (options.screenshot === false) return {}
   const { page } = session
   const marks = options.marks === true ? await drawMarks(page) : undefined
+  await askQuietly(page, { do: "remember" }, 4000)
   const shot = await captureShot(page, session, options.full_page === true, async () => {
     if (marks) await evalIn(page, { do: "overlayCall", call: { name: "unmark", args: [] } }, 2000)
   })

@@ -5,7 +5,14 @@ import { BROWSER_STEPS, stepType } from "../../common/tools/riskySteps.ts"
 import type { HiddenPage, RefusedByPage } from "../shell/shell.ts"
 import { evalIn } from "./evalIn.ts"
 import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
-import type { MeantControl, PageAnswer, StepMeaning, Target } from "./page/requests.ts"
+import {
+  type MeantControl,
+  NO_MATCH,
+  type PageAnswer,
+  type PageRequest,
+  type StepMeaning,
+  type Target,
+} from "./page/requests.ts"
 import { waitForSelector } from "./waitForSelector.ts"
 
 const MAX_ACTIONS = 12
@@ -31,7 +38,13 @@ export interface ActionHooks {
 /** What the model reads of one step: always `action` and `ok`, with an `error` when it failed. */
 export type BrowserActionResult = PageAnswer
 
-/** Carries out the model's steps one after the other. A failed step does not end the list, but the user's Stop does. */
+/** These change nothing on a page. */
+const LOOKING = ["wait", "scroll", "hover"]
+
+/**
+ * Carries out the model's steps one after the other. After one that was not done only looking goes on: the others were
+ * meant for what it should have led to.
+ */
 export async function performActions(
   page: HiddenPage,
   viewport: Viewport,
@@ -43,7 +56,7 @@ export async function performActions(
   for (const step of listOf(steps).slice(0, MAX_ACTIONS).map(recordOf)) {
     const name = stepType(step)
     const action = name || "(none)"
-    if (stop.aborted) {
+    if (stop.aborted || (hasFailed(results) && !LOOKING.includes(name))) {
       results.push({ action, ok: false, skipped: true })
       continue
     }
@@ -70,6 +83,8 @@ export async function performActions(
   }
   return results
 }
+
+export const hasFailed = (results: readonly BrowserActionResult[]): boolean => results.some(({ ok }) => ok !== true)
 
 /** What a slow server answers to a click belongs to the click: another page, or a file in place of one. */
 async function untilArrived(page: HiddenPage, stop: AbortSignal): Promise<void> {
@@ -136,12 +151,12 @@ async function runStep(name: keyof typeof BROWSER_STEPS, step: JsonRecord, place
       return dragStep(step, place)
     case "type":
     case "fill":
-      return typeStep(step, page)
+      return typeStep(step, place)
     case "keys":
       return keysStep(step, place)
     case "select": {
       const value = asText(step.value) || asText(step.option)
-      return answered(await evalIn(page, { do: "select", target: targetOf(step), value }))
+      return answered(await onceThere(place, { do: "select", target: targetOf(step), value }))
     }
     case "press":
     case "key":
@@ -162,12 +177,13 @@ async function runStep(name: keyof typeof BROWSER_STEPS, step: JsonRecord, place
 
 // ---- the mouse ----
 
-async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks, stop }: Place): Promise<Outcome> {
+async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Outcome> {
+  const { page, viewport, hooks, stop } = place
   const target = targetOf(step)
-  const found = await locateFree(page, target, step.x, step.y, stop)
+  const found = await locateFree(place, target, step.x, step.y)
   stop.throwIfAborted()
   if (!isFound(found)) return { ...failed(found.error), ...namesOf(target), atOnce: true }
-  const { tag, label } = found
+  const { tag, label, row } = found
   if (found.isHidden) {
     if (name !== "click") return failed("the target is hidden")
     return clickByScript(page, target, found)
@@ -184,8 +200,7 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks, 
     await moveMouse(page, found)
     return { ok: true, target: label, tag, atOnce: true }
   }
-  const isInView = found.x >= 0 && found.x <= viewport.width && found.y >= 0 && found.y <= viewport.height
-  if (isInView) {
+  if (isInView(found, viewport)) {
     const button = name === "right_click" || step.button === "right" ? "right" : "left"
     await showCursor(hooks, found, true)
     const isDone = await nativeClick(page, found, button, name === "double_click" ? 2 : 1)
@@ -194,6 +209,7 @@ async function pointAt(name: string, step: JsonRecord, { page, viewport, hooks, 
       ok: true,
       target: label,
       tag,
+      ...(row && { row }),
       at: [found.x, found.y],
       ...(others && { others }),
       ...(!isDone && { note: STILL_BUSY }),
@@ -214,11 +230,12 @@ async function clickByScript(page: HiddenPage, target: Target, { tag, label }: F
   return { ...answered(answer), fallback: "dom" }
 }
 
-async function dragStep(step: JsonRecord, { page, hooks, stop }: Place): Promise<Outcome> {
-  const from = await locate(page, targetOf(step), step.x, step.y)
+async function dragStep(step: JsonRecord, place: Place): Promise<Outcome> {
+  const { page, hooks, stop } = place
+  const from = await locate(place, targetOf(step), step.x, step.y)
   if (!isFound(from)) return { ...failed(`start: ${from.error}`), atOnce: true }
   if (from.isHidden) return { ...failed("start: the target is hidden"), atOnce: true }
-  const to = await locate(page, dropOf(step), step.to_x ?? step.x2, step.to_y ?? step.y2)
+  const to = await locate(place, dropOf(step), step.to_x ?? step.x2, step.to_y ?? step.y2)
   if (!isFound(to)) return { ...failed(`end: ${to.error}`), atOnce: true }
   if (to.isHidden) return { ...failed("end: the target is hidden"), atOnce: true }
   stop.throwIfAborted()
@@ -232,12 +249,16 @@ interface Found extends Point {
   readonly ok: true
   readonly tag: string
   readonly label: string
+  /** What tells it from others of the same label. */
+  readonly row?: string
   /** It has no place on the page. */
   readonly isHidden?: boolean
   /** What would take a press in its place. */
   readonly coveredBy?: string
   readonly isDisabled?: boolean
   readonly isMoving?: boolean
+  /** A press would go to what is around it. */
+  readonly isUnreached?: boolean
   /** A sentence on what else could have been meant. */
   readonly others?: string
 }
@@ -246,42 +267,67 @@ type BrowserTarget = Found | { readonly ok: false; readonly error: string }
 const isFound = (located: BrowserTarget): located is Found => located.ok
 
 const FREE_MS = 1000
+const THERE_MS = 3000
 
 /** Dialogs slide in, and go on covering the page when they are closed. A form takes a moment to check what it was given. */
-async function locateFree(page: HiddenPage, target: Target, x: unknown, y: unknown, stop: AbortSignal) {
-  const end = Date.now() + FREE_MS
+async function locateFree(place: Place, target: Target, x: unknown, y: unknown): Promise<BrowserTarget> {
+  let end = Number.POSITIVE_INFINITY
   for (;;) {
-    const found = await locate(page, target, x, y)
-    const isReady = !isFound(found) || !(found.coveredBy || found.isDisabled || found.isMoving)
-    if (isReady || Date.now() > end || stop.aborted) return found
+    const found = await locate(place, target, x, y)
+    end = Math.min(end, Date.now() + FREE_MS)
+    const isReady = !isFound(found) || !(found.coveredBy || found.isDisabled || found.isMoving || found.isUnreached)
+    if (isReady || Date.now() > end || place.stop.aborted) return found
     await wait(100)
   }
 }
 
 /** By name, or by bare coordinates when nothing is named. */
-async function locate(page: HiddenPage, target: Target, x: unknown, y: unknown): Promise<BrowserTarget> {
+async function locate(place: Place, target: Target, x: unknown, y: unknown): Promise<BrowserTarget> {
+  const { page, viewport } = place
   if (isNamed(target)) {
-    const first = await evalIn(page, { do: "find", target })
+    const first = await onceThere(place, { do: "find", target })
     if (!first.ok) return { ok: false, error: asText(first.error) || "element not found" }
     // The page may go on scrolling by itself for a moment.
     await wait(60)
-    const second = await evalIn(page, { do: "find", target })
-    const { x: left, y: top, w, h, isHidden, tag, label, coveredBy, isDisabled, others } = second.ok ? second : first
+    const second = await onceThere(place, { do: "find", target })
+    if (!second.ok) return { ok: false, error: asText(second.error) }
+    const { x: left, y: top, w, h } = second
     return {
       ok: true,
       x: Number(left),
       y: Number(top),
-      tag: asText(tag),
-      label: asText(label),
-      isHidden: isHidden === true || w === 0 || h === 0,
-      coveredBy: asText(coveredBy),
-      isDisabled: isDisabled === true,
+      tag: asText(second.tag),
+      label: asText(second.label),
+      row: asText(second.row),
+      isHidden: second.isHidden === true || w === 0 || h === 0,
+      coveredBy: asText(second.coveredBy),
+      isDisabled: second.isDisabled === true,
       isMoving: left !== first.x || top !== first.y,
-      others: asText(others),
+      isUnreached: second.isUnreached === true,
+      others: asText(second.others),
     }
   }
-  if (isNumber(x) && isNumber(y)) return { ok: true, x: Number(x), y: Number(y), tag: "point", label: `(${x},${y})` }
-  return { ok: false, error: "needs a `selector`, a `text` label, a `mark` number, or x/y coordinates" }
+  if (!isNumber(x) || !isNumber(y)) {
+    return { ok: false, error: "needs a `selector`, a `text` label, a `mark` number, or x/y coordinates" }
+  }
+  const point = { x: Number(x), y: Number(y) }
+  const bare = { ok: true, ...point, tag: "point", label: `(${x},${y})` } as const
+  if (!isInView(point, viewport)) return bare
+  const met = await evalIn(page, { do: "place", ...point })
+  if (!met.ok) return { ok: false, error: asText(met.error) }
+  return { ...bare, label: asText(met.label) || bare.label, row: asText(met.row) }
+}
+
+const isInView = ({ x, y }: Point, { width, height }: Viewport) => x >= 0 && x <= width && y >= 0 && y <= height
+
+/** What a step has led to takes a moment to appear. */
+async function onceThere({ page, stop }: Place, request: PageRequest): Promise<PageAnswer> {
+  const end = Date.now() + THERE_MS
+  for (;;) {
+    const answer = await evalIn(page, request)
+    if (answer.ok || answer.error !== NO_MATCH || Date.now() > end || stop.aborted) return answer
+    await wait(100)
+  }
 }
 
 async function showCursor({ cursor, announce }: ActionHooks, point: Point, clicking: boolean): Promise<void> {
@@ -291,7 +337,7 @@ async function showCursor({ cursor, announce }: ActionHooks, point: Point, click
 
 // ---- fields and keys ----
 
-async function typeStep(step: JsonRecord, page: HiddenPage): Promise<Outcome> {
+async function typeStep(step: JsonRecord, place: Place): Promise<Outcome> {
   const request = {
     do: "type",
     target: fieldOf(step),
@@ -299,13 +345,14 @@ async function typeStep(step: JsonRecord, page: HiddenPage): Promise<Outcome> {
     clear: step.clear !== false,
     submit: wantsSubmit(step),
   } as const
-  return answered(await evalIn(page, request))
+  return answered(await onceThere(place, request))
 }
 
-async function keysStep(step: JsonRecord, { page, hooks, stop }: Place): Promise<Outcome> {
+async function keysStep(step: JsonRecord, place: Place): Promise<Outcome> {
+  const { page, hooks, stop } = place
   const target = fieldOf(step)
   if (isNamed(target)) {
-    const field = await evalIn(page, { do: "focus", target, clear: step.clear === true })
+    const field = await onceThere(place, { do: "focus", target, clear: step.clear === true })
     if (!field.ok) return { ...failed(asText(field.error) || "element not found"), atOnce: true }
     await hooks.cursor?.({ x: Number(field.x), y: Number(field.y) }, false).catch(() => {})
   }

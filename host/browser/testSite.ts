@@ -134,6 +134,24 @@ const PRICES = `<!doctype html><title>Prices</title>
   })
 </script>`
 
+/** A list that keeps its rows when something comes in, and takes a moment to search. */
+const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
+<input placeholder="Search" oninput="setTimeout(find, 400)"> <button onclick="say('to ' + reader)">Write</button>
+<button onclick="names.unshift('New'); draw()">Receive</button>
+<div id="list"></div><output></output>
+<script>
+  const say = (text) => { document.querySelector("output").textContent += text + "," }
+  const names = ["Ann", "Ben", "Cem"]
+  let reader = "nobody"
+  list.innerHTML = names.map((_, n) => "<div><b></b> <span>" + (n + 1) + " new</span> <button onclick='say(\\"deleted \\" + names[" + n + "])'>Delete</button></div>").join("")
+  const draw = () => list.querySelectorAll("b").forEach((name, n) => { name.textContent = names[n] })
+  const find = () => {
+    const { value } = document.querySelector("input")
+    list.innerHTML = value === "Zoe" ? "<div style='cursor: pointer' onclick='reader = textContent'>Zoe</div>" : "No one"
+  }
+  draw()
+</script>`
+
 /** A front page, whose stories scroll by themselves. */
 const NEWS = `<!doctype html><title>News</title>${STYLE}
 <style>html, body { height: 100%; margin: 0; overflow: hidden } #all { height: 100%; overflow-y: auto } article { height: 900px }</style>
@@ -182,6 +200,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/to-mail") return send(302, { Location: "mailto:d@example.org" })
     if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
+    if (url === "/letters") return send(200, { "Content-Type": "text/html" }, LETTERS)
     if (url === "/news") return send(200, { "Content-Type": "text/html" }, NEWS)
     if (url === "/prices") return send(200, { "Content-Type": "text/html" }, PRICES)
     if (url === "/story") return send(200, { "Content-Type": "text/html" }, STORY)

@@ -5,6 +5,7 @@ import {
   CONTROLS,
   elementAt,
   faceOf,
+  globals,
   isWithin,
   NotFound,
   nameOf,
@@ -15,22 +16,47 @@ import {
   tagOf,
 } from "./elements.ts"
 import { __find, findField, findPressed, selectAll } from "./find.ts"
+import { checkKnown, controlAround, placeAt, rememberPlace, rowOf } from "./known.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
 
 const SWITCHED_OFF = ["button", "input", "select", "textarea"].map((tag) => `${tag}:disabled`).join()
 
-/** Brings the element into the middle of the view and tells where it is. */
+/** Tells where the mouse reaches the element, and brings it into the middle of the view only where it does not. */
 export function findScript(target: Target): PageAnswer {
   const [element, ...others] = findPressed(target)
-  element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
-  const { left, top, right, bottom } = element.getBoundingClientRect()
-  const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
   // A closed menu may have a place, which nobody can press.
   const isHidden = !faceOf(element).checkVisibility({ visibilityProperty: true })
-  const reached = isHidden ? {} : pressable(element)
-  return { ok: true, ...boxOf(element), ...reached, ...__desc(element), inView, isHidden, others: placesOf(others) }
+  let reached = isHidden ? {} : pressable(element)
+  // Long lists take no presses for a moment after they have moved.
+  if (reached.isOutside || reached.coveredBy) {
+    element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
+    reached = pressable(element)
+  }
+  const { left, top, right, bottom } = element.getBoundingClientRect()
+  const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
+  const row = rowOf(element, others)
+  for (const other of others) rememberPlace(other)
+  return {
+    ok: true,
+    ...boxOf(element),
+    ...reached,
+    ...__desc(element),
+    row,
+    inView,
+    isHidden,
+    others: placesOf(others),
+  }
+}
+
+/** What a press at this place would meet. Fails when that is no longer what somebody has seen there. */
+export function placeScript(x: number, y: number): PageAnswer {
+  const element = controlAround(elementAt(x, y))
+  if (!globals.__pmrPlaces) throw new NotFound("nothing of this page has been seen yet. Take a new screenshot.")
+  const seen = placeAt(x, y)
+  if (seen) checkKnown(`the place (${x},${y})`, element, seen.known)
+  return element ? { ok: true, ...__desc(element), row: rowOf(element) } : { ok: true }
 }
 
 /** In words for the model, which may have meant another one. */
@@ -55,15 +81,17 @@ function pressable(element: HTMLElement): PageAnswer {
     }),
   )
   let cover: Element | null = null
-  for (const [x, y] of places) {
-    const hit = elementAt(x, y)
-    if (!hit || takes(element, hit)) {
-      return { x: Math.round(x), y: Math.round(y), isDisabled: element.closest(SWITCHED_OFF) !== null }
-    }
-    // What is around it is not over it: some elements leave their presses to others.
-    if (!isWithin(element, hit)) cover ??= hit
+  let outside: PageAnswer | null = null
+  for (const [left, top] of places) {
+    const hit = elementAt(left, top)
+    const place = { x: Math.round(left), y: Math.round(top), isDisabled: element.closest(SWITCHED_OFF) !== null }
+    if (hit && takes(element, hit)) return place
+    if (!hit) outside ??= { ...place, isOutside: true }
+    // What is around it is not over it: some elements leave their presses to others, for a moment or for good.
+    else if (!isWithin(element, hit)) cover ??= hit
   }
-  return cover ? { coveredBy: __desc(cover).label || `<${tagOf(cover)}>` } : {}
+  if (cover) return { coveredBy: __desc(cover).label || `<${tagOf(cover)}>` }
+  return outside ?? { isUnreached: true }
 }
 
 const LABEL_START = 8

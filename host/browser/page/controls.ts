@@ -4,16 +4,16 @@ import {
   boxOf,
   CONTROLS,
   elementAt,
-  hasHand,
+  globals,
   isWithin,
   NotFound,
   nameOf,
-  parentOf,
   shortened,
   shownText,
   TEXT_FIELDS,
 } from "./elements.ts"
 import { findField, findPressed, hasMark } from "./find.ts"
+import { controlAround, rememberPlaces } from "./known.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
 
 const BUTTONS = [
@@ -28,6 +28,8 @@ const MAX_BUTTON_LABEL = 30
 
 /** Tells what stands on the controls that steps mean, and changes nothing. */
 export function controlsScript(steps: readonly StepMeaning[]): PageAnswer {
+  // Whoever reads the question knows the places by it.
+  if (!globals.__pmrPlaces) rememberPlaces()
   const controls = steps.map(
     ({ drop, ...step }): StepControl => ({ ...named(step), ...(drop && { drop: named(drop) }) }),
   )
@@ -77,13 +79,6 @@ function elementMeant({ target, isField, x, y }: MeantControl): Element | null {
     if (error instanceof NotFound) return null
     throw error
   }
-}
-
-function controlAround(element: Element | null): Element | null {
-  for (let around = element; around; around = parentOf(around)) if (around.matches(CONTROLS)) return around
-  let box = element && hasHand(element) ? element : null
-  for (let around = box && parentOf(box); around && hasHand(around); around = parentOf(around)) box = around
-  return box
 }
 
 /** Of a box that is no control, what a press on it meets. */

@@ -1,3 +1,4 @@
+import type { Known, KnownPlace } from "./known.ts"
 import type { Overlay, PageAnswer } from "./requests.ts"
 
 /** What an element of a page is, shows and is called, as a person sees it. */
@@ -13,6 +14,9 @@ const DRAWN_BY_KITS = "[type=checkbox], [type=radio], [role=combobox], [role=swi
 /** What stays in a page between two requests. */
 interface PageGlobals {
   __pmrMarks?: readonly Element[]
+  /** How each of them is known again. */
+  __pmrKnown?: readonly Known[]
+  __pmrPlaces?: readonly KnownPlace[]
   __pmrOverlay?: Overlay
   __pmrPasswordBoxes?: WeakSet<Element>
   __pmrUser?: { readonly at: number; readonly kind: string }
@@ -24,6 +28,9 @@ export const globals = window as unknown as PageGlobals
 
 /** A target that cannot be found, in words for the model. */
 export class NotFound extends Error {}
+
+/** How much of a label is listed. */
+export const LABEL_CHARS = 90
 
 const NO_TEXT = ["button", "checkbox", "file", "image", "radio", "reset", "submit"].map((type) => `[type=${type}]`)
 export const TEXT_FIELDS = `input:not(${NO_TEXT}), textarea, [contenteditable]:not([contenteditable=false]), [role=textbox]`
@@ -103,15 +110,16 @@ function textBeside(element: Element): string {
   const root = element.getRootNode() as Document | ShadowRoot
   const named = ids.map((id) => root.getElementById?.(id)).filter((label) => label != null)
   const labels = named.length > 0 ? named : [...((element as HTMLInputElement).labels ?? [])]
-  return labels.map(ownText).join(" ")
+  return labels.map((label) => ownText(label)).join(" ")
 }
 
-/** The text of a label or box without that of the fields within it. */
-export function ownText(label: Node): string {
+/** The text of a label or box without that of the fields within it, or of what else is named. */
+export function ownText(label: Node, without = "select, textarea, script, style"): string {
   if (label instanceof Text) return label.data
-  if (label instanceof HTMLSlotElement) return label.assignedNodes({ flatten: true }).map(ownText).join(" ")
-  if (!(label instanceof Element) || label.matches("select, textarea, script, style") || !__vis(label)) return ""
-  return [...label.childNodes].map(ownText).join(" ")
+  const textOf = (part: Node) => ownText(part, without)
+  if (label instanceof HTMLSlotElement) return label.assignedNodes({ flatten: true }).map(textOf).join(" ")
+  if (!(label instanceof Element) || label.matches(without) || !__vis(label)) return ""
+  return [...label.childNodes].map(textOf).join(" ")
 }
 
 /** What a control of a web component has been given to show. */

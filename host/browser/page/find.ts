@@ -6,6 +6,7 @@ import {
   globals,
   hasHand,
   isWithin,
+  LABEL_CHARS,
   NotFound,
   namesOf,
   ownText,
@@ -14,9 +15,8 @@ import {
   shownText,
   TEXT_FIELDS,
 } from "./elements.ts"
-import type { Target } from "./requests.ts"
-
-const NO_MATCH = "no element matched"
+import { checkKnown } from "./known.ts"
+import { NO_MATCH, type Target } from "./requests.ts"
 
 /** The element that is meant. Fails when there is none. */
 export function find(target: Target): HTMLElement {
@@ -141,7 +141,7 @@ function closestMatches(wanted: string): readonly Element[] {
   for (const element of elementsIn(document)) {
     const label = isControl(element) || isHandOver(element, wanted) ? __label(element) : ""
     if (!label.toLowerCase().includes(wanted)) continue
-    const texts = textsOf(element, label).filter((text) => text.toLowerCase().includes(wanted))
+    const texts = textsOf(element, label, wanted).filter((text) => text.toLowerCase().includes(wanted))
     const shortest = Math.min(...texts.map((text) => text.length))
     if (texts.length === 0 || shortest > length || !__vis(element)) continue
     const isAlike = shortest === length && best[0] !== undefined
@@ -154,11 +154,19 @@ function closestMatches(wanted: string): readonly Element[] {
 }
 
 /** What it shows, what it is called, and both together. Of a list only what is chosen: its entries cannot be pressed. */
-function textsOf(element: Element, label: string): readonly string[] {
+function textsOf(element: Element, label: string, wanted: string): readonly string[] {
+  // What was typed into a search box is nothing that it has found.
+  if (element.matches(TEXT_FIELDS) && !isListedAs(element, label, wanted)) return namesOf(element)
   if (element instanceof HTMLSelectElement) return [[element.selectedOptions[0]?.text, ...namesOf(element)].join(" ")]
-  if (element.matches("input, textarea")) return [label]
+  if (element.matches(`input, ${TEXT_FIELDS}`)) return [label]
   if (element.querySelector("select")) return [ownText(element).replace(/\s+/g, " ").trim(), ...namesOf(element)]
   return [shownText(element).replace(/\s+/g, " ").trim(), ...namesOf(element), label]
+}
+
+/** The whole text by which a field is listed stands for it, with what it holds, and also where it was shortened. */
+function isListedAs(field: Element, label: string, wanted: string): boolean {
+  const listed = label.toLowerCase()
+  return (listed === wanted && namesOf(field).length > 0) || (wanted.length >= LABEL_CHARS && listed.startsWith(wanted))
 }
 
 /** A list or dialog that has opened lies before the page. */
@@ -185,6 +193,8 @@ function marked(mark: unknown): Element {
   if (!element.isConnected) {
     throw new NotFound(`element ${mark} is no longer on the page — take a new screenshot with marks`)
   }
+  const known = globals.__pmrKnown?.[Number(mark)]
+  if (known) checkKnown(`element ${mark}`, element, known)
   return element
 }
 

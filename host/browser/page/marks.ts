@@ -1,4 +1,17 @@
-import { __label, __vis, boxOf, CONTROLS, elementsIn, faceOf, globals, parentOf, shortened, tagOf } from "./elements.ts"
+import {
+  __label,
+  __vis,
+  boxOf,
+  CONTROLS,
+  elementsIn,
+  faceOf,
+  globals,
+  LABEL_CHARS,
+  parentOf,
+  shortened,
+  tagOf,
+} from "./elements.ts"
+import { know } from "./known.ts"
 import { stateOf } from "./read.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
@@ -15,12 +28,13 @@ export function marksScript(max: number | undefined): PageAnswer {
     (element, n): BrowserMark => ({
       n,
       tag: tagOf(element),
-      text: shortened(__label(element), 90),
+      text: shortened(__label(element), LABEL_CHARS),
       ...boxOf(element),
       ...stateOf(element),
     }),
   )
   globals.__pmrMarks = elements
+  globals.__pmrKnown = know(elements)
   globals.__pmrOverlay?.mark(marks)
   return { ok: true, count: marks.length, marks }
 }

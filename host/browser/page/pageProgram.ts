@@ -7,6 +7,7 @@ import {
   domClickScript,
   findScript,
   focusScript,
+  placeScript,
   presenceScript,
   scrollScript,
   selectScript,
@@ -14,6 +15,7 @@ import {
 } from "./act.ts"
 import { controlsScript } from "./controls.ts"
 import { NotFound } from "./elements.ts"
+import { rememberPlaces } from "./known.ts"
 import { marksScript } from "./marks.ts"
 import { addOverlay, agentInputScript, lastUserInput, overlayCall } from "./overlay.ts"
 import { readScript } from "./read.ts"
@@ -43,10 +45,14 @@ function answer(request: PageRequest): PageAnswer {
       return addOverlay()
     case "overlayCall":
       return overlayCall(request.call)
+    case "place":
+      return placeScript(request.x, request.y)
     case "presence":
       return presenceScript(request.target)
     case "read":
       return readScript(request.mode, request.selector, request.maxChars)
+    case "remember":
+      return rememberPlaces()
     case "scroll":
       return scrollScript(request.selector, request.direction, request.amount)
     case "select":

@@ -1,4 +1,4 @@
-import { __label, __vis, CONTROLS, NotFound, shortened, shownText, tagOf } from "./elements.ts"
+import { __label, __vis, CONTROLS, LABEL_CHARS, NotFound, shortened, shownText, tagOf } from "./elements.ts"
 import { selectAll } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
@@ -7,7 +7,6 @@ const MIN_CHARS = 200
 const MAX_CHARS = 200_000
 const MAX_LINKS = 300
 const MAX_ELEMENTS = 200
-const LABEL_CHARS = 90
 
 export function readScript(mode: unknown, selector: string | undefined, maxChars: unknown): PageAnswer {
   const root = selector ? rootOf(selector) : null

@@ -60,8 +60,11 @@ export type PageRequest =
   | { readonly do: "marks"; readonly max?: number }
   | { readonly do: "overlay" }
   | { readonly do: "overlayCall"; readonly call: OverlayCall }
+  | { readonly do: "place"; readonly x: number; readonly y: number }
   | { readonly do: "presence"; readonly target: Target }
   | { readonly do: "read"; readonly mode: unknown; readonly selector?: string; readonly maxChars: unknown }
+  /** What a picture shows at its places. */
+  | { readonly do: "remember" }
   | { readonly do: "scroll"; readonly selector?: string; readonly direction: string; readonly amount: number }
   | { readonly do: "select"; readonly target: Target; readonly value: string }
   | {
@@ -78,3 +81,6 @@ export type PageRequest =
 
 /** Each has `ok`; a failure has an `error`, one sentence for the model. */
 export type PageAnswer = Readonly<Record<string, unknown>>
+
+/** The error where a target is not there, or not yet. */
+export const NO_MATCH = "no element matched"

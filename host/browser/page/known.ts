@@ -1,0 +1,158 @@
+import {
+  __vis,
+  boxOf,
+  CONTROLS,
+  elementAt,
+  elementsIn,
+  faceOf,
+  globals,
+  hasHand,
+  NotFound,
+  namesOf,
+  ownText,
+  parentOf,
+  readableValue,
+  shortened,
+  shownText,
+  TEXT_FIELDS,
+} from "./elements.ts"
+import type { PageAnswer } from "./requests.ts"
+
+/**
+ * How a control is known again. Lists keep their elements and change the words in them, so that an element may mean
+ * somebody else by the time of the press.
+ */
+export interface Known {
+  /** Of the box so many steps around it, by which it can be told from others of the same words. */
+  readonly up: number
+  readonly words: string
+  /** Nothing less tells it from the others. Elsewhere what goes on changing is left out. */
+  readonly isWhole: boolean
+}
+
+/** What a picture showed at a place. */
+export interface KnownPlace {
+  readonly element: Element
+  readonly box: DOMRect
+  readonly known: Known
+}
+
+const BUTTONS = "button, [role=button], [type=button], [type=submit]"
+/** What stands in them was typed or chosen there. */
+const HOLDERS = `${TEXT_FIELDS}, select, [role=combobox], [aria-haspopup]`
+/** Some buttons only appear under the mouse, or change their words when they are pressed; times go on by themselves. */
+const CHANGING = `${HOLDERS}, ${BUTTONS}, time, script, style`
+const ROWS = "tr, li, article, [role=row], [role=listitem]"
+const MAX_UP = 8
+const MAX_PLACES = 600
+
+/** The elements in the order of the page; answers them in the same order. */
+export function know(elements: readonly Element[]): readonly Known[] {
+  const groups = new Map<string, Element[]>()
+  for (const element of elements) {
+    const words = wordsOf(element, 0, false)
+    groups.set(words, [...(groups.get(words) ?? []), element])
+  }
+  const known = new Map([...groups.values()].flatMap(tellApart))
+  return elements.map((element) => known.get(element)!)
+}
+
+/** Goes outwards from controls of the same words, until what is around each of them tells it from the others. */
+function tellApart(group: readonly Element[]): readonly (readonly [Element, Known])[] {
+  const known: [Element, Known][] = []
+  let open = group.map((element, n) => ({ element, beside: [group[n - 1], group[n + 1]] }))
+  for (let up = 0; open.length > 0; up++) {
+    const words = open.map(({ element }) => wordsOf(element, up, false))
+    open = open.filter(({ element, beside }, n) => {
+      const isAlone = words.indexOf(words[n]!) === words.lastIndexOf(words[n]!)
+      const wider = parentOf(boxAround(element, up))
+      const isWidest = !wider || up === MAX_UP || beside.some((other) => other && wider.contains(other))
+      if (!isWidest && !(isAlone && isWithRow(element, up))) return true
+      known.push([element, { up, words: wordsOf(element, up, !isAlone), isWhole: !isAlone }])
+      return false
+    })
+  }
+  return known
+}
+
+/** A button says what it does, and seldom to whom. */
+function isWithRow(element: Element, up: number): boolean {
+  const row = element.matches(`:is(${BUTTONS}):not([aria-expanded])`) ? element.closest(ROWS) : null
+  return !row || boxAround(element, up).contains(row)
+}
+
+function wordsOf(element: Element, up: number, isWhole: boolean): string {
+  const box = boxAround(element, up)
+  const held = element.matches(HOLDERS) ? "" : `${textWithin(element)} ${readableValue(element)}`
+  const own = plain([held, ...namesOf(element)].join(" "), isWhole)
+  const around = up === 0 ? "" : plain(isWhole ? shownText(box) : textWithin(box), isWhole)
+  return around.includes(own) ? around : `${around} ${own}`.trim()
+}
+
+const plain = (text: string, isWhole: boolean) =>
+  (isWhole ? text : text.replace(/[\d.,:%€$£+−-]+/g, " ")).replace(/\s+/g, " ").trim()
+
+const textWithin = (box: Element) => [...box.childNodes].map((part) => ownText(part, CHANGING)).join(" ")
+
+function boxAround(element: Element, up: number): Element {
+  let box = element
+  for (let step = 0; step < up; step++) box = parentOf(box) ?? box
+  return box
+}
+
+/** Fails when the element says something else by now. */
+export function checkKnown(name: string, element: Element | null, { up, words, isWhole }: Known): void {
+  const now = element ? wordsOf(element, up, isWhole) : ""
+  if (now === words) return
+  const [was, is] = [words, now].map((text) => `"${shortened(text, 120)}"`)
+  throw new NotFound(`${name} was ${was} and is ${is} by now: the page has changed. Take a new screenshot with marks.`)
+}
+
+/** What tells a control from others that are called the same. */
+export function rowOf(element: Element, others: readonly Element[] = []): string {
+  const mark = globals.__pmrMarks?.indexOf(element) ?? -1
+  const seen = globals.__pmrPlaces?.find((place) => place.element === element)
+  const { up } = globals.__pmrKnown?.[mark] ?? seen?.known ?? know([element, ...others])[0]!
+  return up > 0 ? shortened(shownText(boxAround(element, up)).replace(/\s+/g, " ").trim(), 100) : ""
+}
+
+/** Keeps what can be pressed in the viewport, for steps that name a place. */
+export function rememberPlaces(): PageAnswer {
+  const elements: Element[] = []
+  for (const element of elementsIn(document)) {
+    if (elements.length >= MAX_PLACES) break
+    if (!element.matches(CONTROLS) && !(hasHand(element) && controlAround(element) === element)) continue
+    const { x, y } = boxOf(element)
+    if (__vis(element) && controlAround(elementAt(x, y)) === element) elements.push(element)
+  }
+  const known = know(elements)
+  globals.__pmrPlaces = elements.map((element, n) => placeOf(element, known[n]!))
+  return { ok: true }
+}
+
+/** What somebody was told of a place by other words than a picture. */
+export function rememberPlace(element: Element | null): void {
+  const control = controlAround(element)
+  if (!control) return
+  const others = globals.__pmrPlaces?.filter((place) => place.element !== control) ?? []
+  globals.__pmrPlaces = [...others, placeOf(control, know([control])[0]!)]
+}
+
+const placeOf = (element: Element, known: Known): KnownPlace => ({
+  element,
+  box: faceOf(element).getBoundingClientRect(),
+  known,
+})
+
+export const placeAt = (x: number, y: number): KnownPlace | undefined =>
+  globals.__pmrPlaces?.findLast(
+    ({ box: { left, top, right, bottom } }) => x >= left && x <= right && y >= top && y <= bottom,
+  )
+
+/** The control that a press on the element counts for. */
+export function controlAround(element: Element | null): Element | null {
+  for (let around = element; around; around = parentOf(around)) if (around.matches(CONTROLS)) return around
+  let box = element && hasHand(element) ? element : null
+  for (let around = box && parentOf(box); around && hasHand(around); around = parentOf(around)) box = around
+  return box
+}

@@ -27,7 +27,7 @@ const step = record({
   match: text("For type, keys and select: the label or text of the field."),
   value: text("For select: the option."),
   key: text('For press, such as "Enter" or "Control+A".'),
-  clear: flag("Empty the field before typing."),
+  clear: flag("`type` replaces what the field holds; `clear: false` adds to it."),
   submit: flag("Press Enter after typing."),
   direction: choice(["up", "down", "top", "bottom"], "For scroll."),
   amount: number("For scroll: pixels."),
@@ -62,7 +62,15 @@ export const browserToolSchemas: readonly ToolSchema[] = [
   toolSchema(
     "browser_act",
     "Do up to 12 steps on the open page and see the result. Prefer `mark`, then `text` or `selector`, coordinates last.",
-    { "actions*": list(step, "At most 12 steps, done in order."), marks, full_page: fullPage, screenshot },
+    {
+      "actions*": list(
+        step,
+        "At most 12 steps, done in order. After one that fails only wait, scroll and hover go on.",
+      ),
+      marks,
+      full_page: fullPage,
+      screenshot,
+    },
   ),
   toolSchema("browser_read", "Read the open page as text, its controls, its links or its HTML.", {
     mode: choice(["text", "elements", "links", "html"], "Default text."),

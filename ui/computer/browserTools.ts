@@ -75,11 +75,13 @@ async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promis
   if (!answer?.ok) return toolError(answer?.error || "The actions could not be run.")
   const results = listOf(answer.results).map(recordOf)
   const failed = results.filter(({ ok }) => ok === false).length
+  const isCut = results.some(({ skipped }) => skipped === true)
   return shownPage(answer, ({ hasImage, hasMarks }) => [
     answer.stopped === true && "The user pressed Stop. What is marked as skipped has not been done.",
     failed > 0 &&
       !answer.stopped &&
       `${failed} of ${results.length} actions did not succeed — see \`results\`. If a selector missed, take a screenshot with \`marks: true\` and target by \`mark\`, or call browser_read with mode "elements", instead of guessing again.`,
+    isCut && !answer.stopped && "What is marked as skipped has not been done, since a step before it had failed.",
     hasMarks && BROWSER_MARKS_NOTE,
     hasImage && BROWSER_AFTER_ACTIONS_NOTE,
   ])

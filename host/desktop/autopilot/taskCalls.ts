@@ -3,11 +3,12 @@ import { smallModel } from "../../../common/models/ownModels.ts"
 import type { ModelRequest } from "../../../common/records/models.ts"
 import { describeBrowserActions, stepsOf } from "../../../common/tools/describeActions.ts"
 import { describeArguments } from "../../../common/tools/describeArguments.ts"
-import { isRiskyBrowserStep, isRiskyControl } from "../../../common/tools/riskySteps.ts"
+import { isRiskyBrowserStep, isRiskyControl, stepType } from "../../../common/tools/riskySteps.ts"
 import { inItsLines } from "../../../common/tools/visibleText.ts"
 import { getApiClient } from "../../api/index.ts"
 import type { AgentPages } from "../../browser/agentPages.ts"
 import { nameControls, openUrl, readPage, runActions } from "../../browser/browser.ts"
+import { hasFailed } from "../../browser/performActions.ts"
 import { getCredentials } from "../../credentials/index.ts"
 import { runModelTurn } from "../../models/turn/modelTurn.ts"
 import { dispatchTool, hideKeys } from "../../tools/index.ts"
@@ -97,13 +98,18 @@ export function createTaskCalls(
       const { controls } = await onPage(() => nameControls(pages, pageId, { actions: steps }))
       const meant = { actions: steps, _controls: controls }
       if (stepsOf(meant).some((step) => isRiskyBrowserStep(step, step._control))) {
-        await askFirst(`May it do this on ${browser.join(", ")}?`, describeBrowserActions(meant))
+        // The page stays open as long as the question does.
+        await onPage(async () => {
+          await askFirst(`May it do this on ${browser.join(", ")}?`, describeBrowserActions(meant))
+          return { ok: true }
+        })
       }
       if (!steps.some(typesSignIn)) return (await act(steps)).results
       // One at a time, since a sign-in is for the page that is there when it is typed.
-      const results: unknown[] = []
+      const results: JsonRecord[] = []
       for (const step of steps) {
-        if (!typesSignIn(step)) results.push(...listOf((await act([step])).results))
+        if (hasFailed(results)) results.push({ action: stepType(step), ok: false, skipped: true })
+        else if (!typesSignIn(step)) results.push(...listOf((await act([step])).results).map(recordOf))
         else results.push(await typeSignIn(step))
       }
       return results

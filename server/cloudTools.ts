@@ -15,12 +15,17 @@ import {
   listDocuments,
   type Reader,
   roleOn,
+  sharerOf,
   vaultOf,
   type Writer,
 } from "./documents.ts"
 
 export const cloudToolSchemas = [
-  toolSchema("cloud_list", "List the user's cloud documents: their ids, titles and formats.", {}),
+  toolSchema(
+    "cloud_list",
+    "List the user's cloud documents, and those that others share with them, which say by whom: ids, titles and formats.",
+    {},
+  ),
   toolSchema("cloud_read", "Read a cloud document.", { "id*": text("The document's id.") }),
   toolSchema("cloud_write", "Write a cloud document: the one with the id, or a new one when there is no id.", {
     id: text("The document to replace the text of."),
@@ -70,6 +75,7 @@ export class CloudTools {
         id: document.id,
         title: document.title,
         ...vaultOf(document),
+        ...sharerOf(document),
         format: document.doc_kind,
       }))
   }

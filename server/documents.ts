@@ -170,6 +170,10 @@ const sharedForm = (docKind: string, content: string): string =>
 export const vaultOf = ({ kind, description }: CollabDocument): { readonly vault?: string } =>
   kind === "memory" && description ? { vault: description } : {}
 
+/** Others may share a document that is called like one's own. */
+export const sharerOf = ({ my_role, owner }: CollabDocument): { readonly shared_by?: string } =>
+  my_role === "owner" ? {} : { shared_by: owner.email }
+
 export function fullDocument(call: Reader, id: string): CollabDocument & { readonly content: string } {
   const [document] = listDocuments(call, "documents.id = ?", id)
   return { ...(document ?? refuse(404, unavailable)), content: contentOf(call.db, id) }

@@ -42,6 +42,8 @@ export interface OwnCollabDocuments extends CollabDocuments {
 
 /** A document as the agent's tools see it. */
 export interface AgentDocument {
+  /** Of a document that somebody else shares with the user. */
+  readonly shared_by?: string
   readonly id: string
   readonly title: string
   /** Of a memory note, when the account owns it. */

@@ -44,7 +44,7 @@ async function readDocument(id: string, meta: ToolMeta): Promise<JsonRecord> {
 export const cloudList = hostTool({
   anywhere: true,
   name: "cloud_list",
-  description: "List the user's cloud documents, and those that others share with them.",
+  description: "List the user's cloud documents, and those that others share with them, which say by whom.",
   parameters: {},
   async run(_args, { meta }) {
     const { documents } = recordOf(await server().listAutomationDocs())
@@ -53,14 +53,14 @@ export const cloudList = hostTool({
       .filter((document) => isOpenTo(meta, document))
     return JSON.stringify({
       ok: true,
-      documents: known.map(({ id, title, vault, format }) => ({ id, title, vault, format })),
+      documents: known.map(({ id, title, vault, shared_by, format }) => ({ id, title, vault, shared_by, format })),
     })
   },
 })
 
 /** What is read of it. */
-const answerOf = ({ id, title, format, content }: JsonRecord): string =>
-  JSON.stringify({ ok: true, id, title, format, content })
+const answerOf = ({ id, title, shared_by, format, content }: JsonRecord): string =>
+  JSON.stringify({ ok: true, id, title, shared_by, format, content })
 
 const tooLong = (title: string): Error =>
   new Error(

@@ -16,6 +16,7 @@ import {
   fullDocument,
   listDocuments,
   openDocument,
+  sharerOf,
   vaultOf,
 } from "../documents.ts"
 import { type Body, oneOf, optionalText, text } from "../fields.ts"
@@ -115,6 +116,7 @@ const toAgentDocument = (document: CollabDocument): AgentDocument => ({
   title: document.title,
   ...vaultOf(document),
   ...vaultIdOf(document),
+  ...sharerOf(document),
   format: document.doc_kind,
   updated_at: document.updated_at,
 })

@@ -1,7 +1,13 @@
 import { assert, test } from "vitest"
 import * as Y from "yjs"
 import { base64ToBytes, bytesToBase64 } from "../../../common/base64.ts"
-import type { CloudChanges, CollabDocument, DocShareList, ShareLink } from "../../../common/records/cloudDocuments.ts"
+import type {
+  AgentDocument,
+  CloudChanges,
+  CollabDocument,
+  DocShareList,
+  ShareLink,
+} from "../../../common/records/cloudDocuments.ts"
 import type {
   CollabInitReply,
   CollabState,
@@ -220,6 +226,13 @@ test("only people who were let in see a document", async () => {
   assert.equal((await failureOf(ada.collabAddShare(id, { email: "eve@example.com", role: "viewer" }))).status, 403)
   assert.equal((await failureOf(bob.collabSetShareLink(id, "editor"))).status, 403)
   assert.equal((await failureOf(bob.deleteCloudDoc(id))).status, 403)
+
+  // An agent must not take a friend's document for one's own of the same name.
+  await publish(bob, "Mine")
+  const sharers = async (client: ApiClient) =>
+    (await answerOf<{ documents: AgentDocument[] }>(client.listAutomationDocs())).documents.map((one) => one.shared_by)
+  assert.sameMembers(await sharers(bob), [undefined, "ada@example.com"])
+  assert.deepEqual(await sharers(ada), [undefined])
 
   const { shares } = await answerOf<DocShareList>(ada.collabListShares(id))
   await bob.collabRemoveShare(id, shares[0]!.user_id)

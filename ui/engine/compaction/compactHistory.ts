@@ -9,6 +9,7 @@ import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
 import { loadTurnTranscripts } from "../history/turnTranscripts.ts"
+import { withSenders } from "../history/withSenders.ts"
 import { textTokens } from "../loop/messageSize.ts"
 import { messageTextOf } from "./summaryMessage.ts"
 
@@ -53,7 +54,7 @@ export async function compactHistory(
   if (to - from < COMPACT_MIN_SPAN) return null
   const span = withoutCommands(chat.messages.slice(from, to))
   const { transcripts } = await loadTurnTranscripts(chatId, span)
-  const text = spanText(span, transcripts)
+  const text = spanText(withSenders(chat, span), transcripts)
   if (!text.trim()) return null
 
   const earlier = chat.compaction?.summary

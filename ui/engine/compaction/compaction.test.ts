@@ -55,6 +55,12 @@ test("a summary is extended, by a second model when the first gives none", async
   assert.equal((await fold(10, {}, [{ text: "S" }], "byo:k:m")).requests[0]!.model, workingModel.slug)
 })
 
+test("what others have written in a shared chat is summed up as theirs", async () => {
+  const author = (id: string) => ({ id, name: "Ada Moor", email: `${id}@example.org` })
+  const { log } = await fold(10, { sharedAuthors: { "message ": author("ada") } }, [{ text: "S" }])
+  assert.include(log[0]![1]!, "USER: <sent_by>Ada Moor, another person in this chat</sent_by>\nmessage number 0")
+})
+
 test("a summary that stops growing is not taken for the whole", async () => {
   vi.useFakeTimers()
   const folding = fold(12, {}, [{ text: "1. Half a", never: true }, { text: "Whole." }], "a/b")

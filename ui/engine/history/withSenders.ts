@@ -3,13 +3,15 @@ import { mapChanged } from "../../state/changes.ts"
 import { messageAuthor } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
 
-/** In a shared chat others say "I" too: what they wrote begins with the name that the user sees above it. */
+/** In a shared chat others say "I" too: what they wrote begins with their name. */
 export function withSenders(chat: Chat, messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const { account } = useAppStore.getState()
   return mapChanged(messages, (message) => {
-    const { label, isUser } = messageAuthor(chat, message.id, account)
-    if (message.role !== "user" || isUser) return message
-    const sender = { kind: "text", text: `<sent_by>${label}, another person in this chat</sent_by>` } as const
+    const author = chat.sharedAuthors?.[message.id]
+    if (message.role !== "user" || !author || messageAuthor(chat, message.id, account).isUser) return message
+    // The first name, which the user sees, may be that of two.
+    const name = author.name.trim() || author.email
+    const sender = { kind: "text", text: `<sent_by>${name}, another person in this chat</sent_by>` } as const
     return { ...message, segments: [sender, ...message.segments] }
   })
 }

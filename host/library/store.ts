@@ -58,6 +58,10 @@ export interface LibraryStore extends Pick<Catalogue, "list" | "find" | "fileOf"
   watch(): () => void
 }
 
+const SHOWN_AFTER_MS = 400
+/** A burst of writes, such as those of one answer of the agent, makes one restore point. */
+const KEPT_AFTER_MS = 2_500
+
 const randomBase36 = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
 export const timeId = (prefix: string): string => `${prefix}_${Date.now().toString(36)}${randomBase36()}`
 
@@ -94,13 +98,17 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
     return { ...entry, ...changes }
   }
 
-  /** Tools and other programs write into the file itself. */
-  async function noteSize({ id }: LibraryEntry): Promise<void> {
+  /** Tools and other programs write into the file itself. Whatever shows the document goes by this. */
+  async function noteChange({ id }: LibraryEntry): Promise<void> {
     const entry = catalogue.find(id)
     const file = catalogue.fileOf(entry)
-    const bytes = file && (await stat(file).catch(() => undefined))?.size
-    if (!bytes || bytes === entry?.bytes) return
-    change((entries) => entries.map((one) => (one.id === id ? { ...one, bytes } : one)))
+    const found = file && (await stat(file).catch(() => undefined))
+    if (!entry || !found || found.size === 0) return
+    const [writtenAt, knownAt] = [Math.ceil(found.mtimeMs), entry.updatedAt ?? entry.createdAt]
+    if (found.size === entry.bytes && writtenAt <= knownAt) return
+    // A copy from elsewhere may be older than what it replaces.
+    const changes = { bytes: found.size, updatedAt: writtenAt > knownAt ? writtenAt : Date.now() }
+    change((entries) => entries.map((one) => (one.id === id ? { ...one, ...changes } : one)))
   }
 
   async function create(document: SavedDocument): Promise<LibraryEntry> {
@@ -189,18 +197,21 @@ export function createLibraryStore(folder: string, notifyLibraryChanged: () => v
         const entry = catalogue.find(id)
         if (!entry || !catalogue.fileOf(entry)) throw new Error("Unknown document.")
         const bytes = await libVersions.restore(entry, version)
-        change((entries) => entries.map((one) => (one.id === id ? { ...one, bytes } : one)))
+        change((entries) => entries.map((one) => (one.id === id ? { ...one, bytes, updatedAt: Date.now() } : one)))
         return bytes
       }),
 
     watch() {
-      const stop = watchDocuments(folder, catalogue.list, (entry) => {
-        const keep = async () => {
-          await libVersions.snapshotIfChanged(entry)
-          await noteSize(entry)
-        }
-        void inDocument(entry.id, keep, entry)
-      })
+      const stop = watchDocuments(folder, catalogue.list, [
+        {
+          quietMs: SHOWN_AFTER_MS,
+          onChanged: (entry) => void inDocument(entry.id, () => noteChange(entry), entry),
+        },
+        {
+          quietMs: KEPT_AFTER_MS,
+          onChanged: (entry) => void inDocument(entry.id, () => libVersions.snapshotIfChanged(entry), entry),
+        },
+      ])
       void (async () => {
         for (const entry of catalogue.list()) {
           await inDocument(entry.id, () => libVersions.snapshotIfTouched(entry), entry)

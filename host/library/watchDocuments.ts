@@ -1,28 +1,29 @@
 import { type FSWatcher, mkdirSync, watch } from "node:fs"
 import type { LibraryEntry } from "../../common/records/library.ts"
 
-/** A burst of writes, such as those of one answer of the agent, counts as one change. */
-const QUIET_MS = 2_500
-const DOCUMENT = /\.(?:html|md|pdf|docx)$/i
+const DOCUMENT = /\.(?:html|md|pdf|docx|mp4)$/i
 
-/** Tells which document files were changed, by anybody. Answers how to stop. */
+/** Hears which document files were changed, by anybody, once no more was written for a while. */
+export interface DocumentListener {
+  readonly quietMs: number
+  readonly onChanged: (entry: LibraryEntry) => void
+}
+
+/** Answers how to stop. */
 export function watchDocuments(
   folder: string,
   list: () => readonly LibraryEntry[],
-  onChanged: (entry: LibraryEntry) => void,
+  listeners: readonly DocumentListener[],
 ): () => void {
-  const waiting = new Map<string, NodeJS.Timeout>()
+  const waiting = new Map<string, readonly NodeJS.Timeout[]>()
 
   function note(name: string | null): void {
     if (!name || !DOCUMENT.test(name)) return
     const entry = list().find(({ file }) => file === name)
     if (!entry) return
-    clearTimeout(waiting.get(entry.id))
-    const timer = setTimeout(() => {
-      waiting.delete(entry.id)
-      onChanged(entry)
-    }, QUIET_MS)
-    waiting.set(entry.id, timer.unref())
+    waiting.get(entry.id)?.forEach(clearTimeout)
+    const timers = listeners.map(({ quietMs, onChanged }) => setTimeout(onChanged, quietMs, entry).unref())
+    waiting.set(entry.id, timers)
   }
 
   let watcher: FSWatcher | undefined
@@ -35,6 +36,6 @@ export function watchDocuments(
   }
   return () => {
     watcher?.close()
-    for (const timer of waiting.values()) clearTimeout(timer)
+    for (const timers of waiting.values()) timers.forEach(clearTimeout)
   }
 }

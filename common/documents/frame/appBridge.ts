@@ -8,7 +8,7 @@ import { keepDocument } from "./keepDocument.ts"
 import { keepListening } from "./keepListening.ts"
 import { keepPlace } from "./keepPlace.ts"
 import { keepStartReachable } from "./reachableStart.ts"
-import { tellWriting } from "./tellWriting.ts"
+import { tellUse } from "./tellUse.ts"
 
 type Operation =
   "ready" | "data.list" | "data.get" | "data.put" | "data.remove" | "ai" | "action" | "env.names" | "env.fetch"
@@ -38,7 +38,7 @@ function install(): void {
   keepDocument()
   keepPlace()
   keepStartReachable()
-  tellWriting()
+  tellUse()
   const pending = new Map<string, PendingCall>()
   let callCount = 0
 

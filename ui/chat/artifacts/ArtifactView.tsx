@@ -5,13 +5,14 @@ import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 import { ReactArtifactFrame } from "./ReactArtifactFrame.tsx"
 
 interface ArtifactViewProps {
+  chatId?: string
   artifact: ChatArtifact
   /** All of its chat. */
   artifacts: readonly ChatArtifact[]
 }
 
 /** The artifact itself, without anything around it. */
-export function ArtifactView({ artifact, artifacts }: ArtifactViewProps) {
+export function ArtifactView({ chatId, artifact, artifacts }: ArtifactViewProps) {
   const { title, source, data } = artifact
   const storage = firstVersionOf(artifacts, artifact)
   switch (artifact.kind) {
@@ -20,6 +21,6 @@ export function ArtifactView({ artifact, artifacts }: ArtifactViewProps) {
     case "html":
       return <HtmlArtifactFrame source={source} title={title} storage={storage} />
     case "doc":
-      return <DocumentPreview artifact={artifact} />
+      return <DocumentPreview artifact={artifact} chatId={chatId} />
   }
 }

@@ -1,8 +1,11 @@
+import "./artifacts.css"
 import { type CSSProperties, type RefObject, useRef } from "react"
 import { recordOf } from "../../../common/json.ts"
+import { Button } from "../../kit/index.ts"
 import { type FrameAnswer, onlyInLibrary, useFrameCalls } from "./useFrameCalls.ts"
 import { useFrameInput } from "./useFrameInput.ts"
 import { useFrameMessages } from "./useFrameMessages.ts"
+import { type PageWaits, useHeldAddress } from "./useHeldAddress.ts"
 
 interface PageFrameProps {
   title: string
@@ -10,6 +13,8 @@ interface PageFrameProps {
   address: string | null
   page?: string | undefined
   frame?: RefObject<HTMLIFrameElement | null>
+  /** How a newer page comes, whose address is another one. */
+  waits?: PageWaits
   /** Web links open outside. */
   followsLinks?: boolean
   answer?: FrameAnswer
@@ -26,10 +31,11 @@ export const PAGE_RIGHTS = "allow-scripts allow-downloads allow-modals allow-for
  * they were.
  */
 export function PageFrame(props: PageFrameProps) {
-  const { title, address, page = "", followsLinks = true, answer = onlyInLibrary, style, onLoad } = props
+  const { title, page = "", waits = "never", followsLinks = true, answer = onlyInLibrary, style, onLoad } = props
   const own = useRef<HTMLIFrameElement>(null)
   const frame = props.frame ?? own
   const place = useRef<object>(null)
+  const { address, isOld, showNewest } = useHeldAddress(frame, props.address, waits)
   useFrameInput(frame, followsLinks)
   useFrameCalls(frame, answer)
   useFrameMessages(frame, (message) => {
@@ -38,7 +44,7 @@ export function PageFrame(props: PageFrameProps) {
     const height = contentHeight(message)
     if (height) frame.current?.style.setProperty("--content-height", `${height}px`)
   })
-  return (
+  const shown = (
     <iframe
       ref={frame}
       title={title}
@@ -53,6 +59,19 @@ export function PageFrame(props: PageFrameProps) {
         onLoad?.()
       }}
     />
+  )
+  return (
+    <>
+      {shown}
+      {isOld && (
+        <p className="newer-page" role="status">
+          There is a newer version of this page.
+          <Button size="sm" title="What you have entered in this one is not in it" onClick={showNewest}>
+            Show it
+          </Button>
+        </p>
+      )}
+    </>
   )
 }
 

@@ -4,8 +4,6 @@ import { isRecord } from "../../../common/json.ts"
 export type InspectorMessage =
   | { readonly type: "dismiss" }
   | { readonly type: "scroll"; readonly y: number }
-  /** The reader writes in a field of the document, or does so no more. */
-  | { readonly type: "writing"; readonly on: boolean }
   | { readonly type: "hover"; readonly path: string | null; readonly label: string | null }
   | {
       readonly type: "pick"
@@ -25,8 +23,6 @@ export function parseInspectorMessage(data: unknown): InspectorMessage | null {
       return { type: "dismiss" }
     case "scroll":
       return { type: "scroll", y: numberOf(data.y) }
-    case "writing":
-      return { type: "writing", on: data.on === true }
     case "hover": {
       const path = textOr(data.path, "")
       return path

@@ -5,6 +5,7 @@ import type { InspectCommand } from "../../../common/documents/inspectMessages.t
 import type { VideoMark } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
+import { useTurnEnd } from "../../chat/artifacts/useTurnEnd.ts"
 import { PANEL_EASE, useCover, useEscape } from "../../kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -19,7 +20,7 @@ import { isEditable } from "./documentRights.ts"
 import { LocalVersionHistory } from "./LocalVersionHistory.tsx"
 import { useCollabFrameSync } from "./useCollabFrameSync.ts"
 import { useDocumentAnswer } from "./useDocumentAnswer.ts"
-import { useDocumentChat, useTurnEnd } from "./useDocumentChat.ts"
+import { useDocumentChat } from "./useDocumentChat.ts"
 import { useDocumentConsent } from "./useDocumentConsent.tsx"
 import { useDocumentPage } from "./useDocumentPage.ts"
 import { ViewerHeader, type ViewerMode } from "./ViewerHeader.tsx"
@@ -71,7 +72,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
   useEffect(() => {
     if (remoteVersion === shownVersion.current) return
     shownVersion.current = remoteVersion
-    void refresh()
+    void refresh("use")
   }, [remoteVersion, refresh])
 
   // The player reports its place through it, and clears that when it changes.
@@ -110,7 +111,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
         onMode={setMode}
         isReloading={page.isReloading}
         onReload={() => {
-          void refresh(true)
+          void refresh("never")
           void collab?.fetchShared()
         }}
         onCoEdit={() => setOverlay("coedit")}
@@ -143,6 +144,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
             title={title}
             address={page.address}
             page={page.page}
+            waits={page.waits}
             picks={editable && mode === "edit"}
             onLoad={() => {
               page.onFrameLoad()
@@ -150,7 +152,6 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
               sync.onFrameLoad()
             }}
             answer={answer}
-            onWriting={page.onWriting}
             onHover={sync.publishHover}
             onPick={sync.publishPick}
             postInspect={postInspect}

@@ -4,6 +4,7 @@ import { PageFrame } from "../../chat/artifacts/PageFrame.tsx"
 import { parseInspectorMessage } from "../../chat/artifacts/parseInspectorMessage.ts"
 import type { FrameAnswer } from "../../chat/artifacts/useFrameCalls.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
+import type { PageWaits } from "../../chat/artifacts/useHeldAddress.ts"
 import type { PointedSection } from "../../collab/session/presence.ts"
 import { LoadingState, useEscape } from "../../kit/index.ts"
 import { useSize } from "../../kit/useSize.ts"
@@ -19,14 +20,13 @@ interface DocumentFrameProps {
   kind: string
   title: string
   address: string | null
+  waits: PageWaits
   /** The page itself, where no host serves it. */
   page: string | null
   /** Sections can be picked to ask about them. */
   picks: boolean
   onLoad: () => void
   answer: FrameAnswer
-  /** The reader writes in a field of the document, or does so no more. */
-  onWriting: (isWriting: boolean) => void
   onHover: (section: PointedSection | null) => void
   onPick: (section: PointedSection | null) => void
   postInspect: (command: InspectCommand) => void
@@ -61,8 +61,6 @@ export function DocumentFrame(props: DocumentFrameProps) {
     switch (message?.type) {
       case "hover":
         return props.onHover(message.path === null ? null : { path: message.path, label: message.label ?? "section" })
-      case "writing":
-        return props.onWriting(message.on)
       case "dismiss":
         return closeAskBox(false)
       case "pick":
@@ -82,6 +80,7 @@ export function DocumentFrame(props: DocumentFrameProps) {
           title={title}
           address={address}
           page={page ?? undefined}
+          waits={props.waits}
           followsLinks={!picks}
           answer={props.answer}
           style={

@@ -4,14 +4,11 @@ import { injectPreviewInspector } from "../../../common/documents/inspectorTag.t
 import { accentRgbTriple, previewHtml } from "../../../common/documents/previewPages.ts"
 import { isTextKind } from "../../../common/fileKinds.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
+import type { PageWaits } from "../../chat/artifacts/useHeldAddress.ts"
 import { libraryDocUrl, readLibraryDoc } from "../../engine/libraryDocs.ts"
-import { wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 
 const SPIN_MS = 350
-/** So long a newer page waits for somebody who writes in the one before. */
-const WRITING_PATIENCE_MS = 60_000
-const WRITING_LOOK_MS = 250
 
 interface DocumentPage {
   readonly doc: LibraryEntry
@@ -24,17 +21,17 @@ interface DocumentPage {
 
 /** What the frame of a document loads, and how it is brought up to date when the document has changed. */
 export function useDocumentPage({ doc, editable, streams, postInspect }: DocumentPage) {
-  const { id, kind, title } = doc
+  const { id, kind, title, updatedAt = 0 } = doc
   const accent = useAppStore((state) => state.settings.accent)
-  const [reloads, setReloads] = useState(0)
+  const [{ reloads, waits }, setLoad] = useState<{ reloads: number; waits: PageWaits }>({ reloads: 0, waits: "use" })
   const [isReloading, setIsReloading] = useState(false)
   /** The document's own text, where no host serves it. */
   const [text, setText] = useState<string | null>(null)
   /** What the frame shows, as far as it can be compared. */
   const shown = useRef<Promise<string | null>>(null)
   const patch = useRef<InspectCommand>(null)
-  /** The reader is at a field of the page, with something written. */
-  const isWriting = useRef(false)
+  /** When the frame was last brought up to date. */
+  const loadedAt = useRef(Date.now())
   const query = { inspect: editable, accentRgb: accentRgbTriple(accent), ...(reloads > 0 && { v: reloads }) }
   const address = kind === "video" ? null : libraryDocUrl(id, query)
   const isServed = address !== null || kind === "video"
@@ -71,25 +68,26 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     return true
   }, [streams, editable, kind, id, title, postInspect])
 
+  /** Whoever has asked for the change wants to see it: then the page waits for what is typed in it alone. */
   const refresh = useCallback(
-    async (manual = false) => {
+    async (waits: PageWaits = "words") => {
+      const manual = waits === "never"
       if (manual) setIsReloading(true)
-      let isPatched = !manual && kind !== "video" && (await patchInPlace())
-      if (!isPatched && !manual && isWriting.current) {
-        const end = Date.now() + WRITING_PATIENCE_MS
-        while (isWriting.current && Date.now() < end) await wait(WRITING_LOOK_MS)
-        // Another change may have brought the newest page meanwhile.
-        isPatched = await patchInPlace()
-      }
-      if (!isPatched && isServed) {
-        noteShown()
-        setReloads((count) => count + 1)
-      }
+      loadedAt.current = Date.now()
+      const isPatched = !manual && kind !== "video" && (await patchInPlace())
+      const isNew = !isPatched && isServed
+      if (isNew) noteShown()
+      setLoad(({ reloads }) => ({ reloads: reloads + Number(isNew), waits }))
       if (!isServed) setText((await readLibraryDoc(id)) ?? "")
       if (manual) setTimeout(() => setIsReloading(false), SPIN_MS)
     },
     [patchInPlace, noteShown, isServed, kind, id],
   )
+
+  // The player hears by itself of a new film.
+  useEffect(() => {
+    if (updatedAt > loadedAt.current && kind !== "video") void refresh("use")
+  }, [updatedAt, kind, refresh])
 
   const preview = text === null ? null : previewHtml(kind, text, title)
   return {
@@ -97,14 +95,11 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     /** Stands in for the address without a host; null while it is not there. */
     page: preview !== null && editable && kind !== "docx" ? injectPreviewInspector(preview, accent) : preview,
     reloads,
+    waits,
     isReloading,
     refresh,
-    onWriting: (on: boolean) => {
-      isWriting.current = on
-    },
     /** A document that was still loading has not heard of its newer text. */
     onFrameLoad: () => {
-      isWriting.current = false
       if (patch.current) postInspect(patch.current)
     },
   }

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest"
 import type { Chat, ChatMessage } from "../../common/records/chat.ts"
 import { chatSummaryLine, parseSharedChatMessages, plainText, sharedChatAuthors } from "./chatText.ts"
-import { receivedMessage, sharedChatItems } from "./sharedChats.ts"
+import { sharedChatItems } from "./sharedChats.ts"
+import { receivedMessage, withOwnParts } from "./sharedMessage.ts"
 
 const answer = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
   id: text,
@@ -55,6 +56,33 @@ test("a shared chat arrives with its authors, and names no file, folder or app o
   expect(receivedMessage({ ...message, streaming: true })).toEqual({ ...received, streaming: false })
   expect(sharedChatAuthors(content)).toEqual({ hi: { name: account.email, email: account.email, id: "a1" } })
   expect([parseSharedChatMessages("{"), sharedChatAuthors("[1]")]).toEqual([[], {}])
+})
+
+test("others get which steps a shared answer took, and not what was read or thought in them", () => {
+  const step = { id: "s", name: "read_file", label: "Read file · pay.csv", status: "done" } as const
+  const approval = { token: "t", mode: "review", danger: false, outside: false, command: "secret" } as const
+  const own = answer("The median is 4000.", {
+    segments: [
+      { kind: "thinking", text: "secret" },
+      {
+        kind: "tools",
+        title: "Tools",
+        steps: [{ ...step, output: "secret", detail: "secret", picture: "secret", approval }, step],
+      },
+      { kind: "compaction", summary: "secret", messageCount: 4, at: 1 },
+      { kind: "text", text: "The median is 4000." },
+    ],
+  })
+  const content = JSON.stringify(sharedChatItems({ messages: [own] } as unknown as Chat, null))
+  expect(content).not.toContain("secret")
+  const [received] = parseSharedChatMessages(content)
+  expect(received!.segments[1]).toEqual({
+    kind: "tools",
+    title: "Tools",
+    // One has ended, the other was cut off.
+    steps: [{ ...step, output: "", approval: { ...approval, command: "" } }, step],
+  })
+  expect(withOwnParts(received!, own)).toEqual(own)
 })
 
 const damaged = [

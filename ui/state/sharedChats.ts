@@ -3,13 +3,13 @@ import type { Account } from "../../common/records/account.ts"
 import type { Chat, ChatMessage } from "../../common/records/chat.ts"
 import type { CollabDocument, SharedChatItem } from "../../common/records/cloudDocuments.ts"
 import { callServer } from "../account/callServer.ts"
-import { changeChat, withFields } from "./changes.ts"
+import { changeChat } from "./changes.ts"
 import { messageText, parseSharedChatMessages, sharedChatAuthors } from "./chatText.ts"
 import { withNewChat } from "./newChat.ts"
 import { isOwnCopyOf, ownIdOf, separateChat } from "./ownCopy.ts"
 import { emptyProject, WORKSPACE } from "./placement.ts"
 import { quietly, wait } from "./quietly.ts"
-import { stripModelData } from "./saving/stripAttachments.ts"
+import { receivedMessage, sharedMessage, withOwnParts } from "./sharedMessage.ts"
 import { findSharedChat, sharedDocOf, sharingEnded } from "./sharingAccount.ts"
 import type { GetState, SetState } from "./slice.ts"
 import { noteDeletedChat } from "./sync/cursor.ts"
@@ -146,16 +146,14 @@ function ownChatOf({ chats }: WorkspaceState, { my_role, local_id }: CollabDocum
 /** Whether the chat says nothing that is not in the document. */
 function holdsAll(shared: readonly ChatMessage[], own: Chat): boolean {
   const texts = new Map(shared.map((message) => [message.id, messageText(message)]))
-  return own.messages.every((message) => message.protocol || texts.get(message.id)?.startsWith(messageText(message)))
+  return own.messages.every(
+    (message) => message.protocol || texts.get(message.id)?.startsWith(messageText(sharedMessage(message))),
+  )
 }
 
-/** Files, folders and apps are only known where the message was written. */
 function withLocalParts(shared: readonly ChatMessage[], own: Chat): readonly ChatMessage[] {
   const byId = new Map(own.messages.map((message) => [message.id, message]))
-  return shared.map((message) => {
-    const { attachments = message.attachments, mentions, madeHere } = byId.get(message.id) ?? {}
-    return withFields(message, { attachments, mentions, madeHere })
-  })
+  return shared.map((message) => withOwnParts(message, byId.get(message.id)))
 }
 
 function sharingFields(document: CollabDocument, sharedAccountId: string) {
@@ -196,25 +194,6 @@ function addSharedChat(set: SetState, get: GetState, document: CollabDocument, s
   if (document.my_role === "owner") return
   const text = `${ownerName(document)} shared a chat with you: “${document.title}”`
   get().pushToast({ kind: "success", text })
-}
-
-/**
- * A message as others get it. Its paths, folders and apps are those of its author: on another computer the agent would
- * take them for files and accounts of the person there, and for a permission to use them.
- */
-export function sharedMessage(message: ChatMessage): ChatMessage {
-  const shared = stripModelData(message)
-  return withFields(shared, {
-    attachments: shared.attachments?.map((file) => withFields(file, { path: undefined })),
-    mentions: undefined,
-    madeHere: undefined,
-  })
-}
-
-/** Whatever a message from elsewhere claims, nothing here is writing it. */
-export function receivedMessage(message: ChatMessage): ChatMessage {
-  const shared = sharedMessage(message)
-  return shared.streaming ? withFields(shared, { streaming: false, routing: undefined }) : shared
 }
 
 /** Another window on this folder may bring the chat at the same moment, or the sync of the user's own chats: as the same one. */

@@ -4,15 +4,21 @@ import { countOf } from "../../../common/countOf.ts"
 import { MarkdownView } from "../markdown/MarkdownView.tsx"
 import type { CardProps } from "./index.ts"
 
-/** Everything above reaches the model as a summary. */
+/** Everything above reaches the model as a summary. Others have that of a shared chat without its words. */
 export function CompactionMark({ segment: { messageCount, summary } }: CardProps<"compaction">) {
   const [isOpen, setIsOpen] = useState(false)
   const Chevron = isOpen ? ChevronUp : ChevronDown
   return (
     <>
-      <button type="button" className="compaction" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
+      <button
+        type="button"
+        className="compaction"
+        aria-expanded={isOpen}
+        disabled={!summary}
+        onClick={() => setIsOpen(!isOpen)}
+      >
         <span>
-          {countOf(messageCount, "earlier message")} summarized <Chevron className="i i12" />
+          {countOf(messageCount, "earlier message")} summarized {summary && <Chevron className="i i12" />}
         </span>
       </button>
       {isOpen && <MarkdownView text={summary} className="small summary" />}

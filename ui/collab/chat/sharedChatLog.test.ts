@@ -147,3 +147,37 @@ test("an attachment from the log never names a file of this computer, whoever it
   await exchange(chat)
   assert.equal(chat.messages[1], own)
 })
+
+test("what the agent has read stays with the author, whose own copy keeps it", async () => {
+  const answer = (output: string, text: string, streaming = false): ChatMessage => ({
+    ...answered("a", text, streaming),
+    segments: [
+      { kind: "thinking", text: output },
+      { kind: "tools", title: "", steps: [{ id: "s", name: "read_file", label: "Read file", status: "done", output }] },
+      { kind: "text", text },
+    ],
+  })
+  const before = { ...answer("old pay", "Old"), id: "old" }
+  new TestServer(JSON.stringify([itemOf(before, ada)]))
+  const [one, other] = [await openChat(ada, [before]), await openChat(bob, [before])]
+  one.say(answer("pay", "4000", true))
+  await exchange(one, other)
+  one.messages = [before, answer("pay", "4000 EUR")]
+  one.merge()
+  const own = one.messages
+  await exchange(one, other)
+  // What he was given before is not taken from him.
+  assert.deepEqual(other.messages, [before, answer("", "4000 EUR")])
+  assert.equal(one.messages, own)
+  // Another window on the same folder has it from the log first, and then from the disk.
+  const window = await openChat(ada)
+  window.merge()
+  assert.deepEqual(window.messages[1], answer("", "4000 EUR"))
+  window.messages = own
+  window.merge()
+  assert.equal(window.messages, own)
+  for (const chat of [await openChat(ada, own), await openChat(ada, [before, answer("pay", "4000")])]) {
+    chat.merge()
+    assert.deepEqual(chat.messages, [before, answer("pay", "4000 EUR")])
+  }
+})

@@ -3,9 +3,8 @@ import { isRecord, listOf, parseJson, textOf } from "../../../common/json.ts"
 import type { ChatMessage, MessageAuthor } from "../../../common/records/chat.ts"
 import type { SharedChatItem } from "../../../common/records/cloudDocuments.ts"
 import { SHARED_CHAT_ARRAY } from "../../../common/sharedText.ts"
-import { withFields } from "../../state/changes.ts"
 import { messageText, parseSharedChatMessage } from "../../state/chatText.ts"
-import { receivedMessage, sharedMessage } from "../../state/sharedChats.ts"
+import { receivedMessage, sharedMessage, withOwnParts } from "../../state/sharedMessage.ts"
 import { CoEditSession, type SessionUser } from "../session/coEditSession.ts"
 import type { CollabPeer } from "../session/presence.ts"
 import { UnsentEdits } from "../session/unsentEdits.ts"
@@ -162,15 +161,17 @@ export class SharedChatLog {
     if (local && isGrowing(local)) return local
     const json = textOf(item.get("json"))
     const agreed = this.#agreed.get(id)
-    if (agreed?.item === item && agreed.json === json) return agreed.message
+    if (agreed?.item === item && agreed.json === json) {
+      // Another window on this folder knows more of a message than the log, and has brought that meanwhile.
+      const isKnown = !local || local === agreed.message || sharedJson(local) !== sharedJson(agreed.message)
+      return isKnown ? agreed.message : this.#agree(item, json, local)
+    }
     const parsed = parseSharedChatMessage(json)
     if (!parsed || (local?.streaming && parsed.streaming)) return local
     const received = receivedMessage({ ...parsed, id })
     if (!local) return this.#agree(item, json, received)
     if (sharedJson(local) === sharedJson(received)) return this.#agree(item, json, local)
-    // Files, folders and apps are only known where the message was written.
-    const { attachments = received.attachments, mentions, madeHere } = local
-    return this.#agree(item, json, withFields(received, { attachments, mentions, madeHere }))
+    return this.#agree(item, json, withOwnParts(received, local))
   }
 }
 
@@ -203,5 +204,6 @@ function sharedJson(message: ChatMessage): string {
 function isBeginning(message: ChatMessage, logged: string): boolean {
   const other = parseSharedChatMessage(logged)
   if (message.role !== "assistant" || !other) return false
-  return messageText(other).startsWith(messageText(message)) && sharedJson(message).length < logged.length
+  const said = messageText(sharedMessage(message))
+  return messageText(sharedMessage(other)).startsWith(said) && sharedJson(message).length < logged.length
 }

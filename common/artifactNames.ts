@@ -1,12 +1,16 @@
 import type { ChatArtifact } from "./records/chat.ts"
 
-/** The artifacts with names that tell them apart: of several with one title, later ones say which version they are. */
+/**
+ * The artifacts with names that tell them apart: of several with one title, later ones say which version they are. A
+ * document that was saved as Word and as PDF is two files and no two versions.
+ */
 export function artifactNames(artifacts: readonly ChatArtifact[]): ReadonlyMap<string, string> {
   const counts = new Map<string, number>()
   return new Map(
-    artifacts.map(({ id, title }) => {
-      const count = (counts.get(title) ?? 0) + 1
-      counts.set(title, count)
+    artifacts.map(({ id, title, docKind = "html" }) => {
+      const file = `${title}.${docKind}`
+      const count = (counts.get(file) ?? 0) + 1
+      counts.set(file, count)
       return [id, count === 1 ? title : `${title} v${count}`]
     }),
   )

@@ -7,6 +7,7 @@ import { cx, IconButton, SegmentedControl, useBusy } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { CodeBlock } from "../markdown/CodeBlock.tsx"
 import { CopyButton } from "../markdown/CopyButton.tsx"
+import { ArtifactIcon } from "./ArtifactIcon.tsx"
 import { ArtifactName } from "./ArtifactName.tsx"
 import { KeptArtifact } from "./KeptArtifact.tsx"
 import { saveArtifactToLibrary } from "./saveArtifactToLibrary.ts"
@@ -62,18 +63,19 @@ function ArtifactTabs({ artifacts, activeId }: { artifacts: readonly ChatArtifac
   if (artifacts.length === 1) return <h1 className="grow">{artifacts[0]!.title}</h1>
   return (
     <div className="artifact-tabs" role="tablist">
-      {artifacts.map(({ id, title }) => (
+      {artifacts.map((artifact) => (
         <button
-          key={id}
-          ref={id === activeId ? active : undefined}
+          key={artifact.id}
+          ref={artifact.id === activeId ? active : undefined}
           type="button"
           role="tab"
-          aria-selected={id === activeId}
-          className={cx("artifact-name", { on: id === activeId })}
-          title={names.get(id)}
-          onClick={() => useAppStore.getState().openArtifact(id)}
+          aria-selected={artifact.id === activeId}
+          className={cx("artifact-name", { on: artifact.id === activeId })}
+          title={names.get(artifact.id)}
+          onClick={() => useAppStore.getState().openArtifact(artifact.id)}
         >
-          <ArtifactName title={title} name={names.get(id)} />
+          <ArtifactIcon artifact={artifact} />
+          <ArtifactName title={artifact.title} name={names.get(artifact.id)} />
         </button>
       ))}
     </div>

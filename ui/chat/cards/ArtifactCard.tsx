@@ -1,14 +1,13 @@
-import { ArrowUpRight, ChevronDown, Code, Globe, LibraryBig } from "lucide-react"
+import { ArrowUpRight, ChevronDown, Code, LibraryBig } from "lucide-react"
 import { useEffect, useState } from "react"
 import { artifactKindName, artifactNames } from "../../../common/artifactNames.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
-import type { DocKind } from "../../../common/records/library.ts"
 import { listSharedWithMe } from "../../collab/calls.ts"
-import { FileTypeIcon } from "../../kit/icons/FileTypeIcon.tsx"
 import { IconButton } from "../../kit/index.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import { ArtifactIcon } from "../artifacts/ArtifactIcon.tsx"
 import { ArtifactName } from "../artifacts/ArtifactName.tsx"
 import { ArtifactView } from "../artifacts/ArtifactView.tsx"
 import { useArtifactPlace } from "../artifacts/artifactPlace.ts"
@@ -102,12 +101,4 @@ function ArtifactFace({ artifact, name }: { artifact: ChatArtifact; name?: strin
       </span>
     </>
   )
-}
-
-function ArtifactIcon({ artifact: { kind, docKind } }: { artifact: ChatArtifact }) {
-  if (kind === "react") return <Code className="i" />
-  if (kind === "html") return <Globe className="i" />
-  if (docKind === "video") return <FileTypeIcon name="film.mp4" />
-  // The kind of a document comes from the Library, which knows no others.
-  return <FileTypeIcon kind={docKind === "pdf" ? "pdf" : ("docx" satisfies DocKind)} />
 }

@@ -3,7 +3,7 @@ import { create } from "zustand"
 import type { Attachment, Mention } from "../../../common/records/chat.ts"
 import { provideServices } from "../../state/services.ts"
 import { useAppStore } from "../../state/store.ts"
-import type { AttachmentSource } from "../attachments/attachmentSource.ts"
+import { type AttachmentSource, pickedSource } from "../attachments/attachmentSource.ts"
 import { prepareAttachment, unreadAttachment } from "../attachments/prepareAttachment.ts"
 import { keepForNextStart, takeKeptParts } from "./keptParts.ts"
 import { storeDrafts } from "./useDraft.ts"
@@ -32,6 +32,14 @@ provideServices({
 })
 const preparations = new Map<string, Promise<void>>()
 
+// Pictures that waited over a restart have lost their previews.
+for (const [chatId, { attachments }] of Object.entries(usePartsByChat.getState())) {
+  for (const kept of attachments) {
+    const { kind, path } = kept
+    if (kind === "image" && path) prepare(chatId, kept, pickedSource({ ...kept, path, isImage: true, isMedia: false }))
+  }
+}
+
 export function useUnsentParts(chatId: string): UnsentParts {
   return usePartsByChat((byChat) => byChat[chatId] ?? NOTHING)
 }
@@ -47,19 +55,28 @@ export function attach(chatId: string, sources: readonly AttachmentSource[]): vo
   for (const source of added) {
     const unread = unreadAttachment(source, nanoid(8))
     change(chatId, ({ attachments }) => ({ attachments: [...attachments, { ...unread, preparing: true }] }))
-    const preparation = Promise.all([prepareAttachment(unread, source), source.isFolder?.()]).then(
-      ([ready, isFolder]) => {
-        preparations.delete(unread.id)
-        if (isFolder && ready.path) {
-          removeAttachment(chatId, ready.id)
-          return mention(chatId, { kind: "folder", ref: ready.path, label: ready.name })
-        }
-        change(chatId, ({ attachments }) => ({
-          attachments: attachments.map((one) => (one.id === ready.id ? ready : one)),
-        }))
-      },
-    )
-    preparations.set(unread.id, preparation)
+    prepare(chatId, unread, source)
+  }
+}
+
+function prepare(chatId: string, unread: Attachment, source: AttachmentSource): void {
+  const preparation = Promise.all([prepareAttachment(unread, source), source.isFolder?.()]).then(
+    ([ready, isFolder]) => {
+      preparations.delete(unread.id)
+      if (!isFolder || !ready.path) return renew(ready)
+      removeAttachment(chatId, ready.id)
+      mention(chatId, { kind: "folder", ref: ready.path, label: ready.name })
+    },
+  )
+  preparations.set(unread.id, preparation)
+}
+
+/** In whichever box it lies by now. At the start, the chats themselves may still be coming. */
+function renew(ready: Attachment): void {
+  for (const [chatId, parts] of Object.entries(usePartsByChat.getState())) {
+    if (!parts.attachments.some(({ id }) => id === ready.id)) continue
+    const attachments = parts.attachments.map((one) => (one.id === ready.id ? ready : one))
+    usePartsByChat.setState({ [chatId]: { ...parts, attachments } })
   }
 }
 

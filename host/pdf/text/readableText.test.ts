@@ -131,6 +131,66 @@ const cases: [string, PdfTextRun[], string][] = [
     "Item | No | Remark\nSaw | 7 | sold out since May\n木 Oak | 8 |\nGlue | 9 |\nCall us",
   ],
   [
+    "a row that is drawn cell by cell goes on behind a text of two lines, and keeps its columns",
+    page(
+      [
+        [0, "Date"],
+        [50, "Text"],
+        [120, "Debit"],
+        [160, "Credit"],
+      ],
+      [
+        [0, "1 May"],
+        [50, "Transfer"],
+      ],
+      [[50, "from Ann"]],
+      [[160, "90", { y: 688 }]],
+      [
+        [0, "2 May", { y: 664 }],
+        [50, "Rent", { y: 664 }],
+        [120, "70", { y: 664 }],
+      ],
+      [
+        [0, "3 May", { y: 652 }],
+        [50, "Salary", { y: 652 }],
+        [160, "80", { y: 652 }],
+      ],
+    ),
+    "Date | Text | Debit | Credit\n1 May | Transfer |  | 90\n | from Ann |  |\n2 May | Rent | 70 |\n3 May | Salary |  | 80",
+  ],
+  [
+    "a cell whose middle is as high as its row is read as a whole",
+    page(
+      [
+        [0, "Date"],
+        [50, "Text"],
+        [120, "Debit"],
+        [160, "Credit"],
+      ],
+      [[0, "1 May", { y: 670 }]],
+      [[50, "Transfer", { y: 676 }]],
+      [[50, "from Ann", { y: 664 }]],
+      [[160, "90", { y: 670 }]],
+      [
+        [0, "2 May", { y: 645 }],
+        [50, "Rent", { y: 645 }],
+        [120, "70", { y: 645 }],
+      ],
+    ),
+    "Date | Text | Debit | Credit\n1 May | Transfer from Ann |  | 90\n2 May | Rent | 70 |",
+  ],
+  [
+    "an address beside more lines is no such cell",
+    page(
+      [[0, "Ann Lee"]],
+      [[0, "Mill Lane 8"]],
+      [[100, "Dear Ann", { y: 700 }]],
+      [[100, "Thank you", { y: 688 }]],
+      [[100, "for coming", { y: 676 }]],
+    ),
+    "Ann Lee\nMill Lane 8\nDear Ann\nThank you\nfor coming",
+  ],
+  [
     "the rows of such a table share their columns, also below room that a cell has left",
     page(
       [

@@ -1,5 +1,6 @@
+import { withCentredCells } from "./centredCells.ts"
 import { areOneText } from "./foldText.ts"
-import { joined, rowsIn } from "./tableColumns.ts"
+import { facingTheirTable, joined, rowsIn } from "./tableColumns.ts"
 import { type LineWord, linesIn, type TextLine, WIDE } from "./textLines.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
@@ -8,7 +9,7 @@ import type { PdfTextRun } from "./textRun.ts"
  * of tables with empty cells. The lines of a paragraph can be put together, so that wording is found that runs over them.
  */
 export function readableText(runs: readonly PdfTextRun[], joinsLines = false): string {
-  const drawn = linesIn(runs)
+  const drawn = withCentredCells(facingTheirTable(linesIn(runs)))
   const rows = rowsIn(drawn)
   const lines = drawn.filter((line) => rows.get(line) !== "")
   if (!joinsLines) return lines.map((line) => rows.get(line) ?? line.indent + joined(line.words)).join("\n")

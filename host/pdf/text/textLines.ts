@@ -10,6 +10,8 @@ export interface TextLine {
   readonly x0: number
   readonly x1: number
   readonly y: number
+  /** How far its first and its last line stand from there: cells of a table can have several. */
+  readonly reach: number
   readonly size: number
   readonly angle: number
   readonly isMonospaced: boolean
@@ -29,6 +31,8 @@ export interface LineWord {
 
 /** As a part of the letters' size. A blank is about 0.3 wide. */
 export const APART = 0.45
+
+export const hasCells = ({ words }: TextLine): boolean => words.some(({ isApart }) => isApart)
 
 const POINT = /^[^\p{L}\p{N}\p{P}\p{S}]$|^[•◦▪‣·–*]$|^\(?(?:\d+|\p{L})[.)]$/u
 
@@ -99,6 +103,7 @@ function lineOf(
     x0: start.x0,
     x1: end.x1,
     y,
+    reach: 0,
     size: main.size,
     angle: main.angle,
     isMonospaced: !!main.isMonospaced && !isMostlyWide(words),

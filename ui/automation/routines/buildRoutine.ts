@@ -1,18 +1,18 @@
 import { nanoid } from "nanoid"
 import { asText, isRecord, type JsonRecord } from "../../../common/json.ts"
-import type { Routine, RoutineSchedule, RoutineTarget } from "../../../common/records/automation.ts"
+import type { Routine, RoutineTarget } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
-import { effortNamed, engineNamed, textIn } from "../assistant/assistantTool.ts"
+import { effortNamed, engineNamed, modelNamed, textIn } from "../assistant/assistantTool.ts"
 import {
   isWorkspaceChat,
   liveChatsByRecency,
   resolveChatRef,
-  resolveModelRef,
   resolveProjectRef,
   resolveVaultRef,
 } from "../assistant/references.ts"
-import { REPEATS, ROUTINE_PERMISSION_MODES } from "./routineToolSchemas.ts"
+import { givenNumber, givenSchedule } from "./givenSchedule.ts"
+import { ROUTINE_PERMISSION_MODES } from "./routineToolSchemas.ts"
 
 interface Workspace {
   readonly state: WorkspaceState
@@ -38,11 +38,8 @@ export function buildRoutine(
     throw new Error("prompt is required when creating a routine - it is what gets sent on every run.")
   }
   const permissionMode = modeOf(given("permission_mode")) ?? existing?.permissionMode ?? "auto"
-  const schedule = scheduleOf(args.schedule, existing)
-  const model = given("model") && resolveModelRef(state, given("model"))
-  if (given("model") && !model) {
-    throw new Error(`Unknown model "${given("model")}". Call list_routines with options=true for the model ids.`)
-  }
+  const schedule = givenSchedule(args.schedule, existing?.schedule)
+  const model = given("model") && modelNamed(given("model"), state)
   const effort = given("effort") ? effortNamed(given("effort")) : existing?.effort
   const engine = given("engine") ? engineNamed(given("engine"), state) : existing?.engine
   const project = given("project") ? resolveProjectRef(state, given("project")) : undefined
@@ -52,12 +49,13 @@ export function buildRoutine(
     )
   }
   const { maxRuns, maxUsdTotal } = limitsOf(args, existing)
-  const text = (argument: string, before: string | undefined) => given(argument) || before || undefined
+  const text = (argument: string, before: string | undefined) =>
+    (args[argument] === undefined || args[argument] === null ? before : given(argument)) || undefined
   return {
     ...existing,
     id: existing?.id ?? `rt_${nanoid(8)}`,
     name,
-    description: given("description") || existing?.description || "",
+    description: text("description", existing?.description) ?? "",
     enabled: existing?.enabled ?? false,
     prompt,
     firstPrompt: text("first_prompt", existing?.firstPrompt),
@@ -90,16 +88,17 @@ function modeOf(mode: string) {
       `permission_mode "${mode}" cannot be used by a routine: an unattended run has nobody to approve anything, so every gated call would be denied. Use "auto", "readonly" or "bypass".`,
     )
   }
-  return ROUTINE_PERMISSION_MODES.find((known) => known === mode)
+  const known = ROUTINE_PERMISSION_MODES.find((one) => one === mode)
+  if (mode && !known) throw new Error(`Unknown permission_mode "${mode}". Use "auto", "readonly" or "bypass".`)
+  return known
 }
 
+/** 0 takes a limit off. */
 function limitsOf(args: JsonRecord, existing: Routine | undefined): Pick<Routine, "maxRuns" | "maxUsdTotal"> {
-  const number = (name: string) =>
-    args[name] === undefined || args[name] === null ? undefined : Number(args[name]) || 0
-  const [runs, usd] = [number("max_runs"), number("max_usd_total")]
+  const limit = (name: string) => givenNumber(args[name], name, 0)
   return {
-    maxRuns: runs === undefined ? existing?.maxRuns : Math.max(1, Math.round(runs)),
-    maxUsdTotal: usd === undefined ? existing?.maxUsdTotal : Math.max(0, usd),
+    maxRuns: Math.ceil(limit("max_runs") ?? existing?.maxRuns ?? 0) || undefined,
+    maxUsdTotal: (limit("max_usd_total") ?? existing?.maxUsdTotal) || undefined,
   }
 }
 
@@ -114,58 +113,21 @@ function vaultsOf(given: unknown, state: WorkspaceState): readonly string[] | un
   return [...new Set(ids)]
 }
 
-// ---- schedule ----
-
-function scheduleOf(given: unknown, existing: Routine | undefined): RoutineSchedule {
-  if (!existing && (given === undefined || given === null)) {
-    throw new Error('schedule is required when creating a routine, e.g. {"repeat":"daily","at_hour":9,"at_minute":0}.')
-  }
-  if (!isRecord(given)) return existing?.schedule ?? { repeat: "daily", atHour: 9, atMinute: 0 }
-  const repeat = REPEATS.find((known) => known === given.repeat)
-  if (!repeat) {
-    throw new Error(`schedule.repeat must be one of ${REPEATS.join(", ")} (got "${asText(given.repeat)}").`)
-  }
-  const isByClock = repeat === "daily" || repeat === "weekly" || repeat === "monthly"
-  const within = (name: string, least: number, most: number, fallback?: number) =>
-    given[name] === undefined ? fallback : whole(given[name], least, most)
-  return withoutGaps({
-    repeat,
-    intervalMinutes: within("interval_minutes", 5, Number.MAX_SAFE_INTEGER, repeat === "interval" ? 60 : undefined),
-    // What the user is asked to confirm names a time, so that time is stored.
-    atHour: within("at_hour", 0, 23, isByClock ? 9 : undefined),
-    atMinute: within("at_minute", 0, 59),
-    weekdays: Array.isArray(given.weekdays) ? given.weekdays.map((day) => whole(day, 0, 6)) : undefined,
-    dayOfMonth: within("day_of_month", 1, 28),
-    runAt: given.run_at ? instantOf(given.run_at, "run_at") : undefined,
-    dates: Array.isArray(given.dates) ? given.dates.map((date) => instantOf(date, "dates")) : undefined,
-    endAt: given.end_at ? instantOf(given.end_at, "end_at") : undefined,
-  })
-}
-
-/** The user would be asked to confirm a time that no clock ever reaches. */
-function instantOf(given: unknown, field: string): string {
-  const instant = asText(given)
-  if (!Number.isNaN(Date.parse(instant))) return instant
-  throw new Error(`schedule.${field} takes ISO instants such as 2030-01-31T09:00 (got "${instant}").`)
-}
-
-const whole = (value: unknown, least: number, most: number): number =>
-  Math.min(most, Math.max(least, Math.round(Number(value) || 0)))
-
-const withoutGaps = (schedule: RoutineSchedule): RoutineSchedule =>
-  Object.fromEntries(Object.entries(schedule).filter(([, value]) => value !== undefined)) as unknown as RoutineSchedule
-
 // ---- target ----
 
 const HERE = ["this", "current", "here", "this_chat", "this chat"]
 
 function targetOf(given: unknown, before: RoutineTarget | undefined, workspace: Workspace): RoutineTarget {
   if (!isRecord(given)) return before ?? { kind: "fresh" }
-  const kind = given.kind ?? before?.kind
-  if (kind !== "chat" && kind !== "rolling") return { kind: "fresh" }
+  const kind = given.kind || (before?.kind ?? "fresh")
+  if (kind === "fresh") return { kind }
+  if (kind !== "chat" && kind !== "rolling") {
+    throw new Error(`target.kind must be one of fresh, rolling, chat (got "${asText(kind)}").`)
+  }
   const same = before && before.kind !== "fresh" && before.kind === kind ? before : undefined
-  const rollAtContextPct = Number(given.roll_at_context_pct) || same?.rollAtContextPct
-  const handoffPrompt = asText(given.handoff_prompt).trim() || same?.handoffPrompt
+  const rollAtContextPct =
+    givenNumber(given.roll_at_context_pct, "target.roll_at_context_pct", 0, 100) ?? same?.rollAtContextPct
+  const handoffPrompt = asText(given.handoff_prompt ?? same?.handoffPrompt).trim()
   const handover = { ...(rollAtContextPct && { rollAtContextPct }), ...(handoffPrompt && { handoffPrompt }) }
   if (kind === "rolling") return { kind, rollAtContextPct: 70, ...handover }
   const reference = asText(given.chat_id).trim() || (same?.kind === "chat" ? same.chatId : "")

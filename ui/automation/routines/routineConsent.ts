@@ -10,8 +10,8 @@ import { useAppStore } from "../../state/store.ts"
 import { leadsOutsideFolder, permissionModeLabels } from "../../tools/permissions.ts"
 import { type AssistantToolContext, type ConfirmRequest, requireConsent } from "../assistant/assistantTool.ts"
 import { isForeignFolder } from "../assistant/ownRights.ts"
-import { describeSchedule } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
+import { scheduleInWords } from "./givenSchedule.ts"
 import { liveChatOf, runModeOf } from "./routineChat.ts"
 import { choiceOf } from "./routineCost.ts"
 
@@ -181,7 +181,7 @@ function describeRuns(routine: Routine): string {
       : "",
     maxUsdTotal && isCounted === false ? " What it spends has no limit: nobody tells what this model costs." : "",
   ]
-  return `It will run ${describeSchedule(schedule)} on this machine, unattended, and each run costs credits.${limits.join("")}`
+  return `It will run ${scheduleInWords(schedule)} on this machine, unattended, and each run costs credits.${limits.join("")}`
 }
 
 function runsMore(before: Routine, now: Routine): boolean {

@@ -9,17 +9,19 @@ export const ROUTINE_PERMISSION_MODES = ["auto", "readonly", "bypass"] as const
 
 const schedule = record(
   {
-    "repeat*": choice(REPEATS, 'The cadence. "dates" is a list of individually chosen instants rather than a rule.'),
+    repeat: choice(REPEATS, 'The cadence. "dates" is a list of individually chosen instants rather than a rule.'),
     interval_minutes: number('repeat "interval": minutes between runs (floored at 5 — a run is a whole agent turn).'),
     at_hour: number("repeat daily/weekly/monthly: hour, 0-23 local."),
-    at_minute: number("repeat daily/weekly/monthly: minute, 0-59."),
+    at_minute: number("repeat daily/weekly/monthly: minute, 0-59. 0 when only the hour is given."),
     weekdays: list(number(), 'repeat "weekly": days, 0 = Monday.'),
     day_of_month: number('repeat "monthly": 1-28, so every month has the day.'),
-    run_at: text('repeat "once": ISO instant.'),
+    run_at: text('repeat "once": ISO instant. A day alone (2030-06-01) is that day here, at at_hour.'),
     dates: list(text(), 'repeat "dates": ISO instants.'),
-    end_at: text("Stop firing after this ISO instant, whatever the repeat."),
+    end_at: text(
+      'Stop firing after this ISO instant, whatever the repeat. A day alone is its last minute; "" takes the end off.',
+    ),
   },
-  "When it fires. Local wall-clock throughout. Required when creating.",
+  "When it fires. Local wall-clock throughout. Required when creating, with `repeat`. When updating, whatever you leave out stays as it is.",
 )
 
 const target = record(
@@ -53,7 +55,7 @@ export const listRoutinesSchema = toolSchema(
 
 export const writeRoutineSchema = toolSchema(
   "write_routine",
-  "Create or update a local routine: a standing prompt this machine runs on a schedule, unattended. Pass `id` to update an existing one (from list_routines); omit it to create. A new routine is always saved switched OFF — the user turns it on in the Workflows tab once they have seen the schedule, so say that rather than implying it is already running. Nothing fires while the app is closed.",
+  "Create or update a local routine: a standing prompt this machine runs on a schedule, unattended. Pass `id` to update an existing one (from list_routines); omit it to create. An update changes only what you pass; an empty text clears a text. A new routine is always saved switched OFF — the user turns it on in the Workflows tab once they have seen the schedule, so say that rather than implying it is already running. Nothing fires while the app is closed.",
   {
     id: text("Existing routine id to UPDATE (from list_routines). Omit to create a new one."),
     name: text('Short name, e.g. "Morning inbox triage" (required when creating).'),
@@ -93,9 +95,9 @@ export const writeRoutineSchema = toolSchema(
     catch_up: flag(
       "Fire once on the next launch when a slot went by while the app was closed. Default false — the missed slot is skipped.",
     ),
-    max_runs: number("Switch itself off after this many total runs."),
+    max_runs: number("Switch itself off after this many total runs. 0 = no limit."),
     stop_when: text("Plain-English condition judged against each run's output; met → the routine switches itself off."),
-    max_usd_total: number("Switch itself off once the runs have cost this much in total, in USD."),
+    max_usd_total: number("Switch itself off once the runs have cost this much in total, in USD. 0 = no limit."),
   },
 )
 
@@ -107,7 +109,7 @@ export const runRoutineSchema = toolSchema(
 
 export const readRoutineRunsSchema = toolSchema(
   "read_routine_runs",
-  'The run history of one routine (the Runs tab): when each run started and ended, whether it succeeded, failed or stopped, what it cost, how full the context got, which chat it landed in, an excerpt of its reply, and the error when it failed. This is how you answer "did it work last night?", "why did it switch itself off?" or "what has it been doing" - never by opening the chats one at a time.',
+  'The run history of one routine (the Runs tab): when each run started and ended, whether it succeeded, failed or stopped, what it cost, how full the context got, which chat it landed in, an excerpt of its reply, and the error when it failed; with what ALL its runs have cost. This is how you answer "did it work last night?", "why did it switch itself off?" or "what has it been doing" - never by opening the chats one at a time.',
   {
     "routine_id*": routineId("The routine whose runs to read"),
     limit: number("How many of the most recent runs to return (default 10, max 50)."),

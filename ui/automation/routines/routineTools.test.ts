@@ -1,6 +1,7 @@
 import { assert, beforeEach, test } from "vitest"
 import type { Routine } from "../../../common/records/automation.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
+import { getBridge } from "../../bridge.ts"
 import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
 import { assistantTools } from "../assistant/assistantTools.ts"
@@ -106,7 +107,7 @@ test("an agent's words run with full access only with the user's consent", async
 const monthly = { schedule: { repeat: "monthly", end_at: "2090-01-01" }, max_runs: 3, max_usd_total: 2 }
 test.each([
   [{ schedule: { repeat: "interval", interval_minutes: 5, end_at: "2090-01-01" } }, true],
-  [{ schedule: { repeat: "monthly" } }, true],
+  [{ schedule: { end_at: "" } }, true],
   [{ max_runs: 100_000 }, true],
   [{ max_usd_total: 0 }, true],
   [{ schedule: { repeat: "monthly", day_of_month: 9, end_at: "2080-01-01" }, max_runs: 2 }, false],
@@ -126,6 +127,10 @@ const refusals = [
   [{ name: "R", prompt: "x", schedule: daily, memory_vaults: ["Nobody"] }, /\(none registered\)/],
   [{ name: "R", prompt: "x", schedule: daily, target: { kind: "chat", chat_id: "this" } }, /Assistant dock/],
   [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "tomorrow 9am" } }, /^schedule.run_at takes ISO/],
+  [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "2030-02-30" } }, /^schedule.run_at takes ISO/],
+  [{ name: "R", prompt: "x", schedule: "0 8 * * *" }, /^schedule takes an object/],
+  [{ name: "R", prompt: "x", schedule: { repeat: "weekly", weekdays: ["Tue"] } }, /^schedule.weekdays takes numbers/],
+  [{ name: "R", prompt: "x", schedule: daily, max_runs: "a few" }, /^max_runs takes numbers/],
   [{ id: "rt_gone", name: "R" }, /^No routine with id "rt_gone"/],
 ] as const
 
@@ -136,12 +141,45 @@ for (const [args, reason] of refusals) {
   })
 }
 
+/** Told by the clocks here. */
+const shown = (moment = "") => new Date(moment).toString().slice(0, 21)
+
+test("a change of a schedule or a limit leaves the rest as it was, and the answer says what came out", async () => {
+  const schedule = { repeat: "weekly", weekdays: [1, 3], at_hour: 9, at_minute: 30, end_at: "2090-06-30" }
+  const { id } = await call("write_routine", { name: "R", prompt: "x", schedule, max_runs: 5, stop_when: "Done" })
+  const later = await call("write_routine", {
+    id,
+    schedule: { repeat: "weekly", at_hour: 8 },
+    max_runs: 0,
+    stop_when: "",
+  })
+  assert.match(later.schedule, /^weekly \(Tue, Thu\) at 8:00 AM, until Jun 30/)
+  assert.deepEqual(later.cleared, ["stop_when", "max_runs"])
+  assert.equal(shown(stored[0]!.schedule.endAt), "Fri Jun 30 2090 23:59")
+  assert.isUndefined(stored[0]!.maxRuns)
+  await call("write_routine", { id, schedule: { repeat: "once", run_at: "2091-06-01" } })
+  assert.hasAllKeys(stored[0]!.schedule, ["repeat", "runAt"])
+  assert.equal(shown(stored[0]!.schedule.runAt), "Fri Jun 01 2091 08:00")
+})
+
+test("the cost is that of all runs, however many are listed", async () => {
+  const { id } = await call("write_routine", { name: "R", prompt: "x", schedule: daily })
+  const runs = Array.from({ length: 40 }, (_, index) => ({ id: `${index}`, status: "succeeded", costUsd: 0.5 }))
+  Object.assign(getBridge()!.routines!, {
+    runs: async () => [{ id: "x", status: "failed", isCostUnknown: true }, ...runs],
+  })
+  const { listed, totals, runs: told } = await call("read_routine_runs", { routine_id: id })
+  assert.lengthOf(told, 10)
+  assert.equal(listed, "the newest 10 of 41 runs")
+  assert.include(totals, { usd: 20, failed: 1, runs_of_unknown_cost: 1 })
+})
+
 test("a chat can put itself on the clock, within what a schedule can hold", async () => {
   const chatId = useAppStore.getState().createChat(null, { title: "Watch" })
-  const schedule = { repeat: "weekly", at_hour: 25, weekdays: [7, -1], interval_minutes: 1 }
+  const schedule = { repeat: "weekly", at_hour: "23", weekdays: [6, 0], interval_minutes: 0 }
   await call("write_routine", { name: "R", prompt: "x", schedule, target: { kind: "chat", chat_id: "This" } }, chatId)
   assert.deepInclude(stored[0], {
-    schedule: { repeat: "weekly", atHour: 23, weekdays: [6, 0], intervalMinutes: 5 },
+    schedule: { repeat: "weekly", atHour: 23, weekdays: [6, 0] },
     target: { kind: "chat", chatId },
   })
   const { options } = await call("list_routines", { options: true }, chatId)

@@ -1,10 +1,10 @@
+import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Routine, RoutineRun, RoutineSchedule } from "../../../common/records/automation.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { getBridge } from "../../bridge.ts"
 import { existingFolder } from "../../state/folders.ts"
-import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -13,13 +13,16 @@ import {
   confirmIfNeeded,
   countIn,
   textIn,
+  unlessEmpty,
   unsavedEdits,
 } from "../assistant/assistantTool.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
 import { nextScheduledRun } from "../schedule/describeSchedule.ts"
 import { buildRoutine } from "./buildRoutine.ts"
+import { scheduleInWords } from "./givenSchedule.ts"
 import { runModeOf } from "./routineChat.ts"
 import { consentToRoutine, consentToRun, switchOnQuestion } from "./routineConsent.ts"
+import { routineCostUsd } from "./routineCost.ts"
 import { REFUSED_IN_AUTO } from "./routineLimits.ts"
 import {
   deleteRoutineSchema,
@@ -183,9 +186,25 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
     action: existing ? "updated" : "created",
     name,
     enabled,
+    schedule: scheduleInWords(saved.schedule),
     next_run_at: isoTime(nextRunAt),
+    cleared: existing && unlessEmpty(clearedBy(existing, saved)),
     note: runModeOf(saved) === "auto" ? `${note} ${AUTO_NOTE}` : note,
   }
+}
+
+/** Some models pass empty texts for whatever they don't mean. */
+function clearedBy(before: Routine, now: Routine): readonly string[] {
+  const clearable = {
+    description: "description",
+    first_prompt: "firstPrompt",
+    folder: "folder",
+    state_file: "stateFile",
+    stop_when: "stopWhen",
+    max_runs: "maxRuns",
+    max_usd_total: "maxUsdTotal",
+  } as const
+  return Object.entries(clearable).flatMap(([name, field]) => (before[field] && !now[field] ? name : []))
 }
 
 const AUTO_NOTE = `Nobody is there to approve anything during its runs, so "auto" refuses ${REFUSED_IN_AUTO}. If its job needs one of these, tell the user now: only full access allows it.`
@@ -244,20 +263,26 @@ async function runRoutine(args: JsonRecord, context: AssistantToolContext): Prom
 }
 
 async function readRoutineRuns(args: JsonRecord): Promise<JsonRecord> {
-  const { id, name, disabledReason } = routineIn(args)
-  const limit = countIn(args, "limit", 10, 50)
-  const runs = (await quietly(getBridge()?.routines?.runs?.(id, limit))) ?? []
+  const { id, name, disabledReason, runCount = 0 } = routineIn(args)
+  const all = (await getBridge()?.routines?.runs?.(id, 0)) ?? []
+  const runs = all.slice(0, countIn(args, "limit", 10, 50))
   if (runs.length === 0) {
     const note = "It has never run. run_routine fires one now; otherwise it waits for its schedule."
     return { routine: name, count: 0, runs: [], note }
   }
   const withOutput = args.include_output !== false
-  const usd = runs.reduce((sum, { costUsd = 0 }) => sum + costUsd, 0)
+  const usd = await routineCostUsd(id)
   return {
     routine: name,
     count: runs.length,
+    listed: `the newest ${runs.length} of ${countOf(Math.max(runCount, all.length), "run")}`,
     runs: runs.map((run) => runView(run, withOutput)),
-    totals: { usd: Math.round(usd * 1000) / 1000, failed: runs.filter(({ status }) => status === "failed").length },
+    totals: {
+      of: "all its runs, listed or not",
+      usd: Math.round(usd * 1000) / 1000,
+      runs_of_unknown_cost: all.filter(({ isCostUnknown }) => isCostUnknown).length || undefined,
+      failed: all.filter(({ status }) => status === "failed").length,
+    },
     note: disabledReason && `It is currently off: ${disabledReason}`,
   }
 }

@@ -39,7 +39,7 @@ export function refusalOf(routine: Routine, costUsd: number, permissionMode: Per
 
 /** What a run in "auto" would ask about. */
 export const REFUSED_IN_AUTO =
-  "commands that delete folders or many files at once, force-pushes, and anything outside the working folder"
+  "buttons that send, pay or delete, on pages and in programs, programs that were not allowed in its chat, commands that delete folders or many files at once, force-pushes, and anything outside the working folder"
 
 export const needsApprovals = (mode: PermissionMode): boolean => mode === "review" || mode === "plan"
 

@@ -239,6 +239,20 @@ test("Enter sends a word that only looks like a mention, but no word that is bei
   assert.isNull(await app.page(`document.querySelector(".typed-menu [role=option]")`))
 })
 
+test("undo and redo know nothing of a message that was sent", async () => {
+  await newChat()
+  await app.type("Sent words\n")
+  await app.waitFor("Fine.")
+  await app.type("next")
+  const seen: string[] = []
+  for (const key of ["z", "z", "y", "y"]) {
+    await app.press(`Control+${key}`)
+    seen.push(await draft())
+  }
+  assert.deepEqual(seen, ["", "", "next", "next"])
+  await app.press("Control+z")
+})
+
 test("with a long text in the box, a mention and a message that is taken back are one change each", async () => {
   const log = "A line of a log.\n".repeat(3000)
   const id = await newChat()

@@ -1,4 +1,5 @@
 import { type ComponentProps, useImperativeHandle, useLayoutEffect, useRef } from "react"
+import { forgetSteps } from "./forgetSteps.ts"
 import { movedPlace } from "./movedPlace.ts"
 
 type TextBoxProps = ComponentProps<"textarea"> & { value: string }
@@ -17,6 +18,7 @@ export function TextBox({ value, ref, ...rest }: TextBoxProps) {
     if (!current || current.value === value) return
     const { value: before, selectionStart, selectionEnd, selectionDirection, scrollTop } = current
     current.value = value
+    forgetSteps(current)
     // A box that was empty is being filled: one writes on at its end.
     if (before === "") return
     const [start, end] = [selectionStart, selectionEnd].map((place) => movedPlace(place, before, value))

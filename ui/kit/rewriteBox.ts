@@ -1,4 +1,5 @@
 import { offerFocus } from "./focus.ts"
+import { forgetSteps } from "./forgetSteps.ts"
 
 /** The browser types a text line by line, and lays the whole box out for each: lines to type times characters in the box. */
 const MAX_TYPING_WORK = 20_000
@@ -29,5 +30,6 @@ export function replaceSelection(box: HTMLTextAreaElement, text: string): void {
     return
   }
   box.setRangeText(text, box.selectionStart, box.selectionEnd, "end")
+  forgetSteps(box)
   box.dispatchEvent(new Event("input", { bubbles: true }))
 }

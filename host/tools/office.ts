@@ -173,7 +173,7 @@ export function officeToolsWith(
   const writeXlsx = hostTool({
     name: "write_xlsx",
     takesKeyReferences: true,
-    description: `Write a new workbook; a text beginning with = is a formula. ${CHECK}`,
+    description: `Write a new workbook; a text beginning with = is a formula. Give amounts as numbers: a text stays a text, and no sum counts it. ${CHECK}`,
     parameters: {
       "path*": text("Ends in .xlsx. An existing file is replaced, once you have read it."),
       "sheets*": list(

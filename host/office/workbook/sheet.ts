@@ -3,8 +3,9 @@ import { isMostlyRightToLeft } from "../../../common/textDirection.ts"
 import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
 import { dateSerial } from "./dateSerial.ts"
 import { formulaText, givesNumber, isFormula } from "./formula.ts"
+import { isDateFormat } from "./numberFormat.ts"
 import { OFFICE_RELATIONSHIPS, part } from "./part.ts"
-import { isDateFormat, shownLength, widthOfText } from "./shownLength.ts"
+import { shownLength, widthOfText } from "./shownLength.ts"
 import { BODY_STYLE, DATE_ONLY_FMT, HEADER_STYLE } from "./styles.ts"
 
 export interface SheetSpec {

@@ -1,3 +1,5 @@
+import { isDateFormat } from "./numberFormat.ts"
+
 // Korean, Chinese and Japanese letters are as wide as two others.
 const WIDE = /[\u1100-\u115f\u2e80-\ua4cf\uac00-\ud7a3\uf900-\ufaff\uff01-\uff60\uffe0-\uffe6]/g
 
@@ -24,12 +26,6 @@ export function shownLength(value: number, format: string): number {
   const groups = /,[#0?]/.test(places) ? Math.floor((size.split(".")[0]!.length - 1) / 3) : 0
   const sign = value < 0 && !negative ? 1 : 0
   return wide + code.length - places.length + Math.max(size.length + groups, places.replace(/[#,]/g, "").length) + sign
-}
-
-/** Whether it shows a number as a day or a time. Beside places for digits, such letters are a currency: "CHF #,##0". */
-export function isDateFormat(format: string): boolean {
-  const code = format.replace(/"[^"]*"|[\\_*].|\[[^\]]*\]|(?<=s)\.0+/gi, "")
-  return /[ymdhs]/i.test(code) && !/[#0?]/.test(code)
 }
 
 const lengthen = (part: string): string => part.padEnd(part.length > 3 ? NAME_LENGTH : 2, part)

@@ -1,4 +1,5 @@
 import { xmlAttr } from "../xml.ts"
+import { storedFormat } from "./numberFormat.ts"
 import { part } from "./part.ts"
 
 /** The number format of a date without one. */
@@ -22,7 +23,7 @@ export function buildStyles(formats: readonly string[]): WorkbookStyles {
   const plain = '<xf numFmtId="0" fontId="0" fillId="0" borderId="0"'
   const font = '<sz val="11"/><color theme="1"/><name val="Calibri"/><family val="2"/>'
   const numFmts = codes.map(
-    (code, index) => `<numFmt numFmtId="${FIRST_CUSTOM_FORMAT + index}" formatCode="${xmlAttr(code)}"/>`,
+    (code, index) => `<numFmt numFmtId="${FIRST_CUSTOM_FORMAT + index}" formatCode="${xmlAttr(storedFormat(code))}"/>`,
   )
   const customStyles = codes.map(
     (_, index) =>

@@ -25,7 +25,7 @@ test.each<[name: string, value: unknown, cell: string]>([
     { date: "2026-03-31T12:00" },
     '<c r="A2" s="3"><v>46112.5</v></c>',
   ],
-  ["a time elsewhere", { date: "2026-03-31T14:00+02:00" }, '<c r="A2" s="3"><v>46112.5</v></c>'],
+  ["a time elsewhere, as its clocks show it", { date: "2026-03-31T12:00+02:00" }, '<c r="A2" s="3"><v>46112.5</v></c>'],
   [
     "no date",
     { date: "2026-02-31" },
@@ -45,6 +45,37 @@ test.each([
   const rows = [[{ date: "2026-12-29" }, { date: "2026-12-29", format: "yyyy" }]]
   const xml = sheetOf({ header: false, rows, columns: [{ format }] })
   assert.include(xml, `<c r="A1" s="${style}"><v>46385</v></c><c r="B1" s="${Number(style) + 1}">`)
+})
+
+test.each([
+  ["CHF #,##0.00", '"CHF" #,##0.00'],
+  ["#,##0 Stück;[Red]-#,##0 Stück", '#,##0 "Stück";[Red]-#,##0 "Stück"'],
+  ['_-* #,##0.00 "€"_-', '_-* #,##0.00 "€"_-'],
+  ["0.00E+00", "0.00E+00"],
+  ["dd.mm.yyyy hh:mm", "dd.mm.yyyy hh:mm"],
+  ["mm:ss.0", "mm:ss.0"],
+])("letters beside the places for digits stand in quotes: %s", (format, stored) => {
+  const styles = partOf(writeXlsx([{ rows: [[1]], columns: [{ format }] }]).file, "xl/styles.xml")
+  assert.include(styles, `formatCode="${stored.replaceAll('"', "&quot;")}"`)
+})
+
+test.each([
+  ["=SUM(B2:B3)", true],
+  ["=SUM(B:B)/2", true],
+  ["=SUMIF(A2:A3,10041,B2:B3)", true],
+  ["=AVERAGE('My Data'!B2,C2)", true],
+  ["=SUM(A2:A3)", false],
+  ["=SUM(C2:C3)", false],
+  ["=SUMIFS(C2:C3,B2:B3,12)", false],
+  ["=COUNTA(B2:B3)", false],
+])("a sum that passes over numbers given as texts is warned of: %s %s", (formula, isWarned) => {
+  const rows = [
+    ["Postcode", "2026", "Sum"],
+    ["04177", "12.50", 3],
+    ["01067", "€ 1,200", 4],
+    ["", "", formula],
+  ]
+  assert.lengthOf(writeXlsx([{ name: "My Data", rows }]).warnings, isWarned ? 1 : 0)
 })
 
 test("formulas follow a sheet whose name can't stay", () => {

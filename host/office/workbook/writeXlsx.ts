@@ -5,13 +5,14 @@ import { DECLARATION, OFFICE_RELATIONSHIPS, part } from "./part.ts"
 import { cellText, dateCellOf, MAX_CELL_TEXT, rowsOf, type SheetSpec, sheetXml, withColumnDates } from "./sheet.ts"
 import { sheetName, withSheetNames } from "./sheetName.ts"
 import { buildStyles } from "./styles.ts"
+import { textsInSums } from "./textAmounts.ts"
 
 const PACKAGE = "http://schemas.openxmlformats.org/package/2006"
 const CONTENT = "application/vnd.openxmlformats-officedocument.spreadsheetml"
 
 export interface NewWorkbook {
   readonly file: Buffer
-  /** What had to be left out. */
+  /** What had to be left out, and what would not be counted. */
   readonly warnings: readonly string[]
 }
 
@@ -31,7 +32,7 @@ export function writeXlsx(sheets: readonly SheetSpec[], creator = "Pelmora"): Ne
     ...tabs.map((tab, index) => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(tab, styles.styleFor)] as const),
   ]
   const file = writeZip(parts.map(([name, xml]) => pack(name, Buffer.from(xml))))
-  return { file, warnings: tabs.flatMap(cutTexts) }
+  return { file, warnings: [...tabs.flatMap(cutTexts), ...textsInSums(tabs)] }
 }
 
 function followNames(given: readonly SheetSpec[], named: readonly SheetSpec[]): readonly SheetSpec[] {

@@ -1,5 +1,6 @@
 import { assert, test } from "vitest"
-import { pack, writeZip } from "../../office/zip.ts"
+import { writeXlsx } from "../../office/workbook/writeXlsx.ts"
+import { pack, readZip, unpack, writeZip } from "../../office/zip.ts"
 import { slidesToMarkdown } from "./slidesToMarkdown.ts"
 import { wordToMarkdown } from "./wordToMarkdown.ts"
 import { workbookToMarkdown } from "./workbookToMarkdown.ts"
@@ -91,6 +92,25 @@ test("a workbook shows amounts without the digits of a calculation, days of the 
       '<worksheet><row r="1"><c r="A1"><v>89.90000000000001</v></c><c r="B1"><v>0.1234567891</v></c><c r="C1" s="1"><v>46338</v></c><c r="D1" s="2"><v>1.59375</v></c></row></worksheet>',
   })
   assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 | 38:15 |")
+})
+
+test("a number is read with its currency, and hidden rows, columns and sheets say so", () => {
+  const formats = ["CHF #,##0.00", "#,##0.00 [$€-407]", '"$"#,##0_);("$"#,##0)', '0.0,," Mio"', '0" kg"', "dd.mm.yyyy"]
+  const columns = formats.map((format) => ({ format }))
+  const sheet = { rows: [formats, [4850, 99.5, 50, 12_000_000, 3, 46_112], [1, 2, 3, 4, 5, 46_113]], columns }
+  const parts = readZip(writeXlsx([{ ...sheet, name: "Sales" }, { name: "Rates" }]).file).map((part) => {
+    const xml = unpack(part, 1e6).toString()
+    const hidden = xml
+      .replace('<row r="3"', '<row hidden="1" r="3"')
+      .replace('<col min="5" max="5"', '<col hidden="1" min="5" max="5"')
+      .replace('name="Rates"', 'name="Rates" state="hidden"')
+    return pack(part.name, Buffer.from(hidden))
+  })
+  const lines = workbookToMarkdown(writeZip(parts)).split("\n")
+  assert.equal(lines[2], "|  | A | B | C | D | E (hidden) | F |")
+  assert.equal(lines[5], "| 2 | CHF 4850 | 99.5 € | $50 | 12000000 | 3 | 2026-03-31 |")
+  assert.match(lines[6]!, /^\| 3 \(hidden\) \| CHF 1 /)
+  assert.include(lines, "## Rates (hidden)")
 })
 
 test("a workbook keeps empty cells that no place names, first zeros, and what people have noted", () => {

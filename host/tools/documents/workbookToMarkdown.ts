@@ -1,8 +1,9 @@
 import { attribute, elementsOf, OfficeParts, wordsIn } from "../../office/officeParts.ts"
+import { type Currency, currencyOf, isDateFormat } from "../../office/workbook/numberFormat.ts"
 import { xmlDecode } from "../../office/xml.ts"
 import { type Note, notesOn } from "./workbookNotes.ts"
 
-/** Each sheet as a table with the names of its rows and columns, since formulas use them. */
+/** Each sheet as a table with the names of its rows and columns, since formulas use them. What is hidden says so. */
 export function workbookToMarkdown(document: Uint8Array): string {
   const parts = new OfficeParts(document, "workbook")
   const targets = parts.targetsOf("xl/workbook.xml")
@@ -19,9 +20,11 @@ export function workbookToMarkdown(document: Uint8Array): string {
   return elementsOf(workbook, "sheet")
     .map(({ tag }) => {
       const sheet = targets.get(attribute(tag, "id")) ?? ""
-      const rows = rowsOf(parts.read(sheet), book)
+      const content = parts.read(sheet)
+      const rows = rowsOf(content, book)
       const notes = notesOn(parts, sheet).map((note) => noteLine(note, rows))
-      return [`## ${attribute(tag, "name")}`, tableOf(rows), ...notes].join("\n\n")
+      const name = `${attribute(tag, "name")}${/hidden/i.test(attribute(tag, "state")) ? HIDDEN : ""}`
+      return [`## ${name}`, tableOf(rows, hiddenColumns(content)), ...notes].join("\n\n")
     })
     .join("\n\n")
 }
@@ -39,14 +42,19 @@ interface Format {
   readonly isLength: boolean
   /** Such as "00000" for postcodes; "" for what is no row of digits. */
   readonly digits: string
+  readonly currency: Currency
 }
 
 interface Row {
   readonly number: number
+  /** By hand or by a filter. */
+  readonly isHidden: boolean
   /** By their columns. Those that show nothing are missing. */
   readonly cells: readonly string[]
 }
 
+const HIDDEN = " (hidden)"
+const PLAIN: Format = { isDate: false, isLength: false, digits: "", currency: { before: "", after: "" } }
 const DAYS_TO_1970 = 25_569
 const DAYS_TO_1904 = 1462
 
@@ -59,17 +67,31 @@ function rowsOf(sheet: string, book: Book): Row[] {
       const shown = shownCell(cell, book)
       if (shown) cells[column - 1] = shown.replaceAll("|", "\\|").replaceAll("\n", "<br>")
     }
-    return { number: Number(attribute(tag, "r")) || index + 1, cells }
+    return { number: Number(attribute(tag, "r")) || index + 1, isHidden: isHidden(tag), cells }
   })
 }
 
-function tableOf(rows: readonly Row[]): string {
+const isHidden = (tag: string): boolean => /^(?:1|true)$/.test(attribute(tag, "hidden"))
+
+/** The first and the last of each group, counted from 1. */
+const hiddenColumns = (sheet: string): readonly (readonly [first: number, last: number])[] =>
+  elementsOf(sheet, "col")
+    .filter(({ tag }) => isHidden(tag))
+    .map(({ tag }) => [Number(attribute(tag, "min")), Number(attribute(tag, "max"))])
+
+function tableOf(rows: readonly Row[], hidden: ReturnType<typeof hiddenColumns>): string {
   const columns = rows.reduce((most, { cells }) => Math.max(most, cells.length), 0)
   if (columns === 0) return "(empty)"
-  const names = Array.from({ length: columns }, (_, index) => columnName(index + 1))
+  const names = Array.from({ length: columns }, (_, index) => {
+    const isAway = hidden.some(([first, last]) => first <= index + 1 && index < last)
+    return `${columnName(index + 1)}${isAway ? HIDDEN : ""}`
+  })
   const lines = rows
     .filter(({ cells }) => cells.length > 0)
-    .map(({ number, cells }) => `| ${[number, ...Array.from(cells, (cell) => cell ?? "")].join(" | ")} |`)
+    .map(
+      ({ number, isHidden, cells }) =>
+        `| ${[`${number}${isHidden ? HIDDEN : ""}`, ...Array.from(cells, (cell) => cell ?? "")].join(" | ")} |`,
+    )
   return [`|  | ${names.join(" | ")} |`, `|${"---|".repeat(columns + 1)}`, ...lines].join("\n")
 }
 
@@ -94,11 +116,14 @@ function shownValue(type: string, value: string, style: number, { words, formats
   if (type === "b") return value === "1" ? "TRUE" : "FALSE"
   const isNumber = value !== "" && (type === "" || type === "n")
   if (!isNumber) return value
-  const { isDate, isLength, digits } = formats[style] ?? { isDate: false, isLength: false, digits: "" }
+  const { isDate, isLength, digits, currency } = formats[style] ?? PLAIN
   if (isLength) return lengthOfTime(Number(value))
   if (digits && /^\d+$/.test(value)) return withDigits(value, digits)
   // Programs save what they have calculated with more digits than are right, and no sheet shows them.
-  if (!isDate) return /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
+  if (!isDate) {
+    const number = /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
+    return `${currency.before}${number}${currency.after}`
+  }
   const date = new Date(Math.round((Number(value) - firstDay) * 86_400) * 1000)
   if (Number.isNaN(date.getTime())) return value
   const [day, time] = date.toISOString().split(/[T.]/) as [string, string]
@@ -117,8 +142,13 @@ function formatsOf(styles: string): Format[] {
     const id = Number(attribute(tag, "numFmtId"))
     const code = own.get(id)
     return code === undefined
-      ? { isDate: isCommonDate(id), isLength: id === 46, digits: "" }
-      : { isDate: isDate(code), isLength: /\[(?:h+|m+|s+)\]/i.test(code), digits: digitsOf(code) }
+      ? { ...PLAIN, isDate: isCommonDate(id), isLength: id === 46 }
+      : {
+          isDate: isDateFormat(code),
+          isLength: /\[(?:h+|m+|s+)\]/i.test(code),
+          digits: digitsOf(code),
+          currency: currencyOf(code),
+        }
   })
 }
 
@@ -129,10 +159,6 @@ function lengthOfTime(days: number): string {
   const parts = [minutes, ...(seconds ? [seconds] : [])].map((part) => String(part).padStart(2, "0"))
   return `${days < 0 ? "-" : ""}${hours}:${parts.join(":")}`
 }
-
-/** What stands in quotes or brackets are words, colours and lengths of time. */
-const isDate = (code: string): boolean =>
-  /[ymdhs]|a{3}/i.test(code.replace(/"[^"]*"|\[[^\]]*\]+(?::[mhs]+)*|\\.|General/gi, ""))
 
 /** "04177" and "000-12-3456" are rows of digits, of which a sheet shows the first ones too. */
 const digitsOf = (code: string): string => /^0[0 -]*0$/.exec(code.replace(/\\(?=[ -])|;.*/g, ""))?.[0] ?? ""

@@ -1,4 +1,5 @@
-import { assert, test } from "vitest"
+import { assert, test, vi } from "vitest"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { ScriptLimits } from "./budget.ts"
 import { runToolScript, type ScriptHost } from "./runToolScript.ts"
 import { formatScriptResult } from "./scriptResult.ts"
@@ -80,7 +81,7 @@ const programs: readonly [code: string, answer: unknown][] = [
   ],
   [
     "return await tools.echo({ a: [1, undefined, () => 1], d: new Date(0), m: new Map([['k', 2n]]), f: () => 1 })",
-    { a: [1, null, null], d: "1970-01-01T00:00:00.000Z", m: { k: "2" } },
+    { a: [1, null, null], d: localIsoTime(0), m: { k: "2" } },
   ],
   ["return [tools.read_file({ text: '[not json' }), tools.read_file()]", ["[not json", ""]],
   ["try { tools.fails() } catch (e) { return e.message }", "no such file"],
@@ -225,3 +226,18 @@ test("the model reads what was returned, logged and gone wrong", async () => {
   assert.equal(long.log[0], `${"x".repeat(20_000)} ...[log truncated]`)
   assert.equal(long.log[1], "…[log truncated]")
 })
+
+test.for(["Europe/Berlin", "America/New_York", "Asia/Tokyo"])(
+  "in %s, a tool gets the dates that a script means",
+  async (zone) => {
+    vi.stubEnv("TZ", zone)
+    const made =
+      "new Date('2026-03-01'), new Date(new Date('2026-03-01')), new Date(2026, 2, 1), new Date('2026-03-01T19:00')"
+    const { dates: told } = (await answerOf(`return await tools.echo({ dates: [${made}] })`)) as { dates: string[] }
+    vi.unstubAllEnvs()
+    assert.deepEqual(
+      told.map((date) => date.slice(0, 19)),
+      ["2026-03-01", "2026-03-01", "2026-03-01T00:00:00", "2026-03-01T19:00:00"],
+    )
+  },
+)

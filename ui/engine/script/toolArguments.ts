@@ -1,6 +1,7 @@
 import type { ScriptBudget } from "./budget.ts"
 import { BLOCKED_PROPERTIES } from "./members.ts"
 import { ScriptClosure } from "./scriptClosure.ts"
+import { dateText } from "./scriptDate.ts"
 import { BYTES, bytesOf } from "./sizes.ts"
 
 const MAX_DEPTH = 24
@@ -23,7 +24,7 @@ export function plainData(
   if (typeof value !== "object" || value === null) return value
   if (depth > MAX_DEPTH) fail(`${label} arguments are nested too deeply`)
   if (path.has(value)) fail(`${label} arguments contain a circular reference — pass plain data`)
-  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : value.toISOString()
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : dateText(value)
   if (value instanceof RegExp) return String(value)
 
   path.add(value)

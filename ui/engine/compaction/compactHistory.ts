@@ -1,4 +1,5 @@
 import { messageOf } from "../../../common/failure.ts"
+import { inPortions } from "../../../common/inPortions.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
@@ -16,9 +17,8 @@ import { messageTextOf } from "./summaryMessage.ts"
 const COMPACT_KEEP_LAST = 6
 const COMPACT_MIN_SPAN = 4
 const MIN_ENTRY_CHARS = 12
+/** A longer conversation is folded in portions, each into the summary of those before. */
 const MAX_SPAN_CHARS = 200_000
-const SPAN_HEAD_CHARS = 120_000
-const SPAN_TAIL_CHARS = 80_000
 /** A model on one's own computer reads a long chat for minutes before its first word. */
 const SUMMARY_SILENCE_MS = 600_000
 const DEFAULT_SUMMARISER = workingModel.slug
@@ -57,17 +57,15 @@ export async function compactHistory(
   const text = spanText(withSenders(chat, span), transcripts)
   if (!text.trim()) return null
 
-  const earlier = chat.compaction?.summary
-  const known = earlier
-    ? `Summary of the conversation so far (extend it, don't repeat it verbatim):\n${earlier}\n\n`
-    : ""
-  const summary = await summarise(
-    `${known}Conversation span to fold into the summary:\n\n${text}`,
-    modelSlug,
-    turn,
-    (costUsd) => addHelperCost(chatId, costUsd),
-  )
-  if (turn.isStopped()) return null
+  let summary = chat.compaction?.summary ?? ""
+  for (const portion of inPortions(text, MAX_SPAN_CHARS)) {
+    const known = summary
+      ? `Summary of the conversation so far (extend it, don't repeat it verbatim):\n${summary}\n\n`
+      : ""
+    const input = `${known}Conversation span to fold into the summary:\n\n${portion.trim()}`
+    summary = await summarise(input, modelSlug, turn, (costUsd) => addHelperCost(chatId, costUsd))
+    if (turn.isStopped()) return null
+  }
   // Whatever was cleared or folded meanwhile must not come back.
   if ((useAppStore.getState().chats[chatId]?.compaction?.through ?? 0) !== from) {
     throw new Error(`${NOT_COMPACTED} It was cleared or compacted in the meantime.`)
@@ -120,15 +118,13 @@ async function summarise(
 }
 
 function spanText(messages: readonly ChatMessage[], transcripts: ReadonlyMap<string, TurnTranscript>): string {
-  const text = messages
+  return messages
     .map((message) => {
       const transcript = message.role === "assistant" ? transcripts.get(message.id) : undefined
       return transcript ? flattenToolTranscript(transcript) : `${message.role.toUpperCase()}: ${messageTextOf(message)}`
     })
     .filter((entry) => entry.length > MIN_ENTRY_CHARS)
     .join("\n\n")
-  if (text.length <= MAX_SPAN_CHARS) return text
-  return `${text.slice(0, SPAN_HEAD_CHARS)}\n\n…[middle of the span omitted]…\n\n${text.slice(-SPAN_TAIL_CHARS)}`
 }
 
 function flattenToolTranscript(transcript: TurnTranscript): string {

@@ -61,6 +61,16 @@ test("what others have written in a shared chat is summed up as theirs", async (
   assert.include(log[0]![1]!, "USER: <sent_by>Ada Moor, another person in this chat</sent_by>\nmessage number 0")
 })
 
+test("a long conversation is read to its end, each portion into the summary before", async () => {
+  const messages = Array.from({ length: 16 }, (_, index) => message(`fact ${index} ${"word ".repeat(10_000)}`))
+  const { log, folded } = await fold(0, { messages }, [{ text: "One." }, { text: "Two." }, { text: "Three." }])
+  assert.deepEqual(folded, { summary: "Three.", messageCount: 10 })
+  const read = log.map(([, user]) => user!)
+  assert.match(read[2]!, /extend it, don't repeat it verbatim\):\nTwo\.\n/)
+  for (const index of messages.keys()) assert.equal(read.join().includes(`fact ${index} `), index < 10)
+  assert.isBelow(Math.max(...read.map(({ length }) => length)), 201_000)
+})
+
 test("a summary that stops growing is not taken for the whole", async () => {
   vi.useFakeTimers()
   const folding = fold(12, {}, [{ text: "1. Half a", never: true }, { text: "Whole." }], "a/b")
@@ -80,7 +90,11 @@ test("a summary that comes after the user's stop is not written", async () => {
 
 test("the user's own words are kept, the engine's are not", () => {
   const kept = keptUserMessages([message("a"), message("b", { protocol: true }), message("c".repeat(5000))])
-  assert.deepEqual(kept, ["a", `${"c".repeat(4000)}…`])
+  assert.equal(kept[0], "a")
+  assert.match(kept[1]!, /^c{2800}\n\n…\[1,000 characters are left out here\]…\n\nc{1200}$/)
+  const [note, ...newest] = keptUserMessages(Array.from({ length: 20 }, () => message("d".repeat(4000))))
+  assert.equal(note, "[5 older messages left out here]")
+  assert.lengthOf(newest, 15)
 })
 
 test("only a full context counts as one", () => {

@@ -1,4 +1,6 @@
+import { countOf } from "../../../common/countOf.ts"
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 
 const KEPT_CHARS = 60_000
 const KEPT_MESSAGE_CHARS = 4000
@@ -13,16 +15,16 @@ export function messageTextOf({ segments }: ChatMessage): string {
 
 /** The user's own words from the folded part, oldest first. */
 export function keptUserMessages(folded: readonly ChatMessage[]): string[] {
+  const own = folded.flatMap((message) =>
+    message.role === "user" && !message.protocol ? messageTextOf(message) || [] : [],
+  )
   const kept: string[] = []
   let chars = 0
-  for (const message of folded.toReversed()) {
-    if (chars >= KEPT_CHARS) break
-    const text = message.role === "user" && !message.protocol ? messageTextOf(message) : ""
-    if (!text) continue
-    kept.unshift(text.length > KEPT_MESSAGE_CHARS ? `${text.slice(0, KEPT_MESSAGE_CHARS)}…` : text)
+  while (own.length > 0 && chars < KEPT_CHARS) {
+    kept.unshift(withoutMiddle(own.pop()!, KEPT_MESSAGE_CHARS))
     chars += kept[0]!.length
   }
-  return kept
+  return own.length > 0 ? [`[${countOf(own.length, "older message")} left out here]`, ...kept] : kept
 }
 
 /** The first message of a history whose beginning was folded. */

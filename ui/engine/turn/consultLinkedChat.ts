@@ -1,9 +1,12 @@
 import { nanoid } from "nanoid"
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
+import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { smallModel } from "../../../common/models/ownModels.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { findModel } from "../../models/modelRows.ts"
-import { completeOnce, quickComplete } from "../../models/oneShot.ts"
+import { completeOnce, completeWhole } from "../../models/oneShot.ts"
 import { changeChat, withoutKey } from "../../state/changes.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { linkPairKey } from "../../state/links.ts"
@@ -59,7 +62,10 @@ export async function consultLinkedChat(turn: Turn, linkedChatId: string, questi
 
 async function askChat(turn: Turn, linked: Chat, askingTitle: string, question: string): Promise<ConsultOutcome> {
   const title = linked.title || "Untitled chat"
-  const user = questionText(linked.title, await briefing(linked), askingTitle, question)
+  const onCost = (costUsd?: number) => addHelperCost(turn.chatId, costUsd)
+  const condense = (text: string) =>
+    completeWhole({ model: smallModel.slug, system: condensePrompt, user: text, onCost }, turn.setCancel)
+  const user = questionText(linked.title, await briefing(linked, condense), askingTitle, question)
   const system = consultedChatSystemPrompt(title, askingTitle)
   let error = "The linked chat returned no answer."
   for (const model of new Set([modelOf(linked), ...FALLBACK_MODELS])) {
@@ -67,7 +73,6 @@ async function askChat(turn: Turn, linked: Chat, askingTitle: string, question: 
     if (turn.isStopped()) break
     if (!model) continue
     try {
-      const onCost = (costUsd?: number) => addHelperCost(turn.chatId, costUsd)
       const answer = (await completeOnce({ model, system, user, onCost }, turn.setCancel)).trim()
       if (answer) return { ok: true, answer }
       error = `model "${model}" returned no text`
@@ -83,29 +88,55 @@ function modelOf(linked: Chat): string | undefined {
   return findModel(linked.model, { ...state, byoModels: [] })?.orSlug ?? state.models[0]?.id
 }
 
-/** The conversation of the linked chat, condensed when it is long. */
-async function briefing(chat: Chat): Promise<string> {
-  const messages = withSenders(chat, sinceClear(chat.messages))
-  const transcript = buildModelHistory(messages, chat.artifacts, { hearing: false })
-    .map((message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`)
-    .join("\n\n")
-  if (transcript.length <= TRANSCRIPT_CHARS) return transcript
-  const condensed = await quickComplete(condensePrompt, transcript.slice(0, CONDENSE_INPUT_CHARS)).catch(() => "")
-  return condensed || transcript.slice(0, TRANSCRIPT_CHARS)
+interface Briefing {
+  readonly text: string
+  /** What the text is, for whoever reads it. */
+  readonly kind: string
 }
 
-function questionText(title: string, transcript: string, askingTitle: string, question: string): string {
-  if (!transcript) {
+/** What the linked chat answers from: its conversation, or when that is long the newest part of it, condensed. */
+async function briefing(chat: Chat, condense: (text: string) => Promise<string>): Promise<Briefing> {
+  const messages = withSenders(chat, sinceClear(chat.messages))
+  const said = buildModelHistory(messages, chat.artifacts, { hearing: false }).map(
+    (message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`,
+  )
+  const whole = said.join("\n\n")
+  if (whole.length <= TRANSCRIPT_CHARS) return { text: whole, kind: "the full conversation" }
+  // Of what was cleared since, nobody is told.
+  const isCleared = chat.messages.length - messages.length > (chat.compaction?.through ?? 0)
+  const summary = isCleared ? "" : (chat.compaction?.summary ?? "")
+  const newest = newestPart(said, summary, CONDENSE_INPUT_CHARS)
+  const condensed = await condense(newest.text).catch(() => "")
+  if (condensed) return { text: condensed, kind: `a briefing on ${newest.kind}` }
+  return newestPart(said, summary, TRANSCRIPT_CHARS)
+}
+
+/** The summary of what was said before, and as many of the newest messages as fit. */
+function newestPart(said: readonly string[], summary: string, maxChars: number): Briefing {
+  const head = summary && `Summary of the earlier conversation:\n${withoutMiddle(summary, maxChars / 2)}\n\n`
+  let room = maxChars - head.length
+  let first = said.length
+  while (first > 0 && said[first - 1]!.length + 2 <= room) room -= said[--first]!.length + 2
+  // One long message would leave room for nothing.
+  const shown = first < said.length ? said.slice(first) : [withoutMiddle(said.at(-1) ?? "", room)]
+  const left = said.length - shown.length
+  const kind = `the newest ${countOf(shown.length, "message")} of the conversation`
+  const before = summary ? "a summary" : "nothing"
+  return { text: head + shown.join("\n\n"), kind: left > 0 ? `${kind}, with ${before} of the ${left} before,` : kind }
+}
+
+function questionText(title: string, { text, kind }: Briefing, askingTitle: string, question: string): string {
+  if (!text) {
     return `This chat ("${title}") has no conversation yet. The linked chat "${askingTitle}" asks:
 
 ${question}
 
 If you cannot answer it from this chat's (empty) context, say so plainly.`
   }
-  return `Here is the full conversation from this chat ("${title}"):
+  return `Here is ${kind} from this chat ("${title}"):
 
 <conversation>
-${transcript}
+${text}
 </conversation>
 
 The linked chat "${askingTitle}" asks:

@@ -28,7 +28,8 @@ test("a sub-agent is told only what says something", () => {
   const agent = { id: "a", name: "Ada", model: "m", instructions: "Look." }
   const first = { ...texts, previous: "IN" }
   assert.equal(agentTask(agent, " ", first), "## Your investigation task\nLook.\n\n## Overall workflow input\nIN")
-  assert.include(agentTask(agent, "", { ...texts, previous: "x".repeat(7_000) }), `block\n${"x".repeat(6_000)}`)
+  const long = `${"x".repeat(100_000)} the end`
+  assert.include(agentTask(agent, "", { ...texts, previous: long }), `block\n${long}`)
 })
 
 test("reports become one document", () => {

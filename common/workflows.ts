@@ -62,8 +62,6 @@ function variableNamed(variables: Readonly<Record<string, string>>, name: string
 export const stepTask = (step: WorkflowStep, texts: WorkflowTexts): string =>
   fillWorkflowTemplate(stepInstructions(step), texts).trim() || texts.previous || texts.input
 
-const previousCharacters = 6_000
-
 /** The user message of one sub-agent of a team. */
 export function agentTask(agent: WorkflowHelper, sharedInstructions: string | undefined, texts: WorkflowTexts): string {
   const { input, previous } = texts
@@ -71,7 +69,7 @@ export function agentTask(agent: WorkflowHelper, sharedInstructions: string | un
     ["Your investigation task", agent.instructions || "(no specific instructions)"],
     ["Shared context for all sub-agents", sharedInstructions?.trim()],
     ["Overall workflow input", input.trim()],
-    ["Output of the previous block", previous.trim() && previous !== input && previous.slice(0, previousCharacters)],
+    ["Output of the previous block", previous.trim() && previous !== input && previous],
   ] as const
   return sections.flatMap(([heading, text]) => (text ? [`## ${heading}\n${text}`] : [])).join("\n\n")
 }

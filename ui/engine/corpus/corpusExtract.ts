@@ -63,14 +63,15 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
     )
   }
 
-  const { files, notes: listing, isCapped } = await listExtractFiles(paths, context.folder, MAX_CORPUS_FILES)
+  const { folder, isAborted } = context
+  const { files, notes: listing, isCapped } = await listExtractFiles(paths, folder, MAX_CORPUS_FILES, isAborted)
   const notes = [...listing, ...(isCapped ? [CAPPED] : [])]
   if (!files.length) {
     const searched = `No extractable files (.md/.txt/.markdown) found under: ${paths.join(", ")}.`
     return toolError([searched, ...notes].join(" "))
   }
   const found = await extractAll(files, args, context)
-  if (context.isAborted()) return toolError("corpus_extract aborted by the user - partial results discarded.")
+  if (isAborted()) return toolError("corpus_extract aborted by the user - partial results discarded.")
   if (found.isCut) notes.push(BUDGET_SPENT)
   if (!found.chunks) {
     const reasons = [...notes, ...found.failures].join("; ") || "The matched files were empty."

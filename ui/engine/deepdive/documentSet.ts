@@ -24,7 +24,7 @@ export async function loadDocumentSet(
   isAborted: () => boolean = () => false,
 ): Promise<DocumentSet> {
   const paths = wanted.map((path) => path.trim()).filter((path) => path && !leavesFolder(path))
-  const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES)
+  const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES, isAborted)
   const files = found.files.toSorted()
   const unread = found.others.length ? [otherKinds(found.others)] : []
   if (!files.length) {

@@ -38,6 +38,13 @@ test.each([
   expect([state().chats[id]!.summary, state().summarizing[id]]).toEqual([expected, false])
 })
 
+test("the summary of a long chat knows how it ended", async () => {
+  const { log } = fakeModel([{ text: "A sum." }])
+  const talk = Array.from({ length: 40 }, (_, index) => said(`m${index}`, "user", "word ".repeat(100)))
+  await act.summarizeChat(chatWith({ messages: [...talk, said("end", "assistant", "We take the red one.")] }))
+  expect(log[0]![1]).toMatch(/characters are left out here[\s\S]+We take the red one\.$/)
+})
+
 test.each([
   ["the first folder that is picked in a project of the user's is the project's", "House", "/home/ada/Taxes"],
   ["the workspace that is there from the start takes no folder from a chat", undefined, ""],

@@ -1,18 +1,13 @@
 import { ArrowLeft, X } from "lucide-react"
 import { useState } from "react"
 import { countOf } from "../../../common/countOf.ts"
-import { smallModel } from "../../../common/models/ownModels.ts"
 import { readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { Button, CheckBox, IconButton, Modal, SelectField, Spinner, TextBox, useEscape } from "../../kit/index.ts"
-import { completeOnce } from "../../models/oneShot.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { createBrainEntry } from "../../tools/brainEntries.ts"
-import { hideKeys } from "../../tools/hideKeys.ts"
-import { BRAIN_IMPORT_PROMPT, type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
-
-const BRAIN_IMPORT_MODEL = smallModel.slug
-const MAX_CHARS = 40_000
+import { type BrainProposal, MOST_SECTIONS, splitByHeadings } from "./proposals.ts"
+import { proposeEntries } from "./proposeEntries.ts"
 
 interface BrainBulkAddDialogProps {
   workspaceOrgId: string | null
@@ -38,11 +33,16 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
     const document = text.trim()
     if (isRunning || !document) return
     setIsRunning(true)
-    const proposed = await askModel(document).catch(() => [])
-    const found = proposed.length > 0 ? proposed : splitByHeadings(document)
+    const proposed = await proposeEntries(document).catch(() => [])
+    const sections = proposed.length > 0 ? [] : splitByHeadings(document)
+    const found = [...proposed, ...sections.slice(0, MOST_SECTIONS)]
     setIsRunning(false)
     if (found.length > 0) change({ proposals: found, isSplit: proposed.length === 0 })
     else pushToast({ kind: "info", text: "Couldn’t find any distinct entries in that text." })
+    if (sections.length > MOST_SECTIONS) {
+      const text = `These are the first ${MOST_SECTIONS} of ${sections.length} sections. Add the others in a second go.`
+      pushToast({ kind: "warn", text })
+    }
   }
 
   const save = async () => {
@@ -131,13 +131,6 @@ export function BrainBulkAddDialog({ workspaceOrgId, onClose, onDone }: BrainBul
         )}
       </section>
     </Modal>
-  )
-}
-
-async function askModel(document: string): Promise<readonly BrainProposal[]> {
-  const user = (await hideKeys(document)).slice(0, MAX_CHARS)
-  return parseBrainProposal(
-    await completeOnce({ model: BRAIN_IMPORT_MODEL, system: BRAIN_IMPORT_PROMPT, user, temperature: 0 }),
   )
 }
 

@@ -1,7 +1,9 @@
 import { assert, test } from "vitest"
+import { fakeModel } from "../../../test/page/fakeModel.ts"
 import type { BrainEntry } from "../../tools/brainEntries.ts"
 import { type BrainFilter, filterEntries, isoTimeAgo } from "./brainRules.ts"
 import { type BrainProposal, parseBrainProposal, splitByHeadings } from "./proposals.ts"
+import { proposeEntries } from "./proposeEntries.ts"
 
 const now = Date.parse("2026-06-01T00:00Z")
 const daysAgo = (days: number) => new Date(now - days * 86_400_000).toISOString()
@@ -70,4 +72,14 @@ test("without a model a document is split at its headings", () => {
     ],
   )
   assert.deepEqual(splitByHeadings("One line"), [])
+})
+
+test("a handbook is read to its end, in portions that end where a section does", async () => {
+  const answer = { text: '[{ "kind": "policy", "title": "A", "content": "B" }]' }
+  const { log } = fakeModel([answer, answer, answer])
+  const sections = Array.from({ length: 100 }, (_, index) => `# Rule ${index}\n${"word ".repeat(200)}\n`)
+  assert.lengthOf(await proposeEntries(sections.join("")), 3)
+  const read = log.map(([, user]) => user!.replace("user: ", ""))
+  assert.equal(read.join(""), sections.join(""))
+  for (const portion of read) assert.match(portion, /^# Rule/)
 })

@@ -27,7 +27,8 @@ Split by distinct topics. Never invent a fact and add nothing that is not in the
 
 const MAX_TITLE = 200
 const MOST_TAGS = 6
-const MOST_SECTIONS = 12
+/** Of those that no model has looked through. */
+export const MOST_SECTIONS = 12
 const MAX_LINE_TITLE = 80
 
 const text = (value: unknown): string => String(value ?? "").trim()
@@ -85,5 +86,4 @@ export function splitByHeadings(document: string): readonly BrainProposal[] {
       }),
     )
     .filter(({ title, content }) => title && content)
-    .slice(0, MOST_SECTIONS)
 }

@@ -2,6 +2,7 @@ import { nanoid } from "nanoid"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { quickComplete } from "../../models/oneShot.ts"
 import { changeChat } from "../changes.ts"
 import { chatSummaryLine, messageText } from "../chatText.ts"
@@ -72,11 +73,12 @@ export const summaryActions: Slice<SummaryActions> = (set, get) => ({
 
 /** What was said, of the finished messages alone. */
 function summaryTranscript(chat: Chat): string {
-  return chat.messages
+  const transcript = chat.messages
     .filter(({ streaming }) => !streaming)
     .map((message) => ({ who: message.role === "user" ? "User" : "Assistant", text: messageText(message) }))
     .filter(({ text }) => text.trim())
     .map(({ who, text }) => `${who}: ${text}`)
     .join("\n\n")
-    .slice(0, MAX_TRANSCRIPT_CHARS)
+  // Branches have their beginning in common.
+  return withoutMiddle(transcript, MAX_TRANSCRIPT_CHARS, { head: 1 / 4 })
 }

@@ -197,11 +197,14 @@ def read_workbook(path, sheet, notes):
 
         book = part("xl/workbook.xml")
         sheets = book.findall("m:sheets/m:sheet", SPACE)
-        chosen = next((one for one in sheets if one.get("name") == sheet), None) if sheet else sheets[0]
+        in_sight = [one for one in sheets if one.get("state", "visible") == "visible"] or sheets
+        chosen = next((one for one in sheets if one.get("name") == sheet), None) if sheet else in_sight[0]
         if chosen is None:
             sys.exit("The workbook has these sheets: " + ", ".join(one.get("name") for one in sheets))
         if len(sheets) > 1 and not sheet:
-            others = ", ".join(repr(one.get("name")) for one in sheets[1:])
+            others = ", ".join(
+                f"{one.get('name')!r}{'' if one in in_sight else ' (hidden)'}" for one in sheets if one is not chosen
+            )
             notes.append(f"only the sheet {chosen.get('name')!r} is read; the others are {others}")
         properties, calculation = book.find("m:workbookPr", SPACE), book.find("m:calcPr", SPACE)
         is_1904 = properties is not None and properties.get("date1904") in ("1", "true")
@@ -214,10 +217,11 @@ def read_workbook(path, sheet, notes):
         shared = [texts(one) for one in part("xl/sharedStrings.xml").findall("m:si", SPACE)]
         forms = forms_of_styles(part("xl/styles.xml"))
         table = part(target if target.startswith("xl/") else f"xl/{target}")
-        rows, places = [], {}
+        rows, places, hidden = [], {}, 0
         for row in table.findall("m:sheetData/m:row", SPACE):
             cells = []
             places[int(row.get("r") or len(rows) + 1)] = len(rows)
+            hidden += row.get("hidden") in ("1", "true") and row.find("m:c/m:v", SPACE) is not None
             for cell in row.findall("m:c", SPACE):
                 column = column_number(cell.get("r") or "") if cell.get("r") else len(cells)
                 cells += [""] * (column - len(cells))
@@ -240,6 +244,8 @@ def read_workbook(path, sheet, notes):
                 cells.append(value)
             rows.append(cells)
         spread_merged(table, rows, places)
+        if hidden:
+            notes.append(f"rows that the workbook hides, by hand or by a filter, count all the same ({hidden:,}). Take them out if they are not meant")
         if uncounted:
             notes.append(f"{uncounted:,} formulas were never worked out, so their values are missing or wrong: let a spreadsheet open and save the file")
         return rows
@@ -253,6 +259,15 @@ class Share(float):
     """A number that the workbook shows in percent."""
 
     form = "percent"
+
+
+class Money(float):
+    """A number that the workbook shows with a currency."""
+
+    unit = ""
+
+    def __str__(self):
+        return str(int(self)) if self.is_integer() else float.__repr__(self)
 
 
 class Hours(float):
@@ -317,11 +332,15 @@ def shown_as(form, value, first_day):
         return Minutes(round(value * 1440, 8))
     if form == "percent":
         return Share(value)
+    if form:
+        amount = Money(value)
+        amount.unit = form
+        return amount
     return int(value) if value.is_integer() else value
 
 
 def forms_of_styles(styles):
-    """What the cell styles make of a number: a date, a time of day, hours or a percentage."""
+    """What the cell styles make of a number: a date, a time of day, hours, a percentage, or an amount of a currency."""
     own = {int(one.get("numFmtId")): one.get("formatCode") for one in styles.findall("m:numFmts/m:numFmt", SPACE)}
     usual = {9: "0%", 10: "0%", 18: "h:mm", 19: "h:mm", 20: "h:mm", 21: "h:mm", 45: "[m]:ss", 46: "[h]:mm", 47: "[m]:ss"}
     usual.update({number: "yyyy" for number in (14, 15, 16, 17, 22)})
@@ -337,8 +356,15 @@ def forms_of_styles(styles):
             return "date"
         return "time" if re.search(r"[hs]", code) else "percent" if "%" in code else None
 
+    def currency_of(number):
+        """Beside the places for digits: [$€-407], "CHF" or a sign alone."""
+        code = re.sub(r"\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]|[_*].", r" \1 ", own.get(number, "").split(";")[0])
+        words = re.split(r'[\s"\\#0?.,()+-]+', code) if re.search("[#0?]", code) else []
+        return next((word for word in words if re.fullmatch(CURRENCY, word)), None)
+
     formats = styles.findall("m:cellXfs/m:xf", SPACE)
-    return {place: form_of(int(one.get("numFmtId") or 0)) for place, one in enumerate(formats)}
+    numbers = [int(one.get("numFmtId") or 0) for one in formats]
+    return {place: currency_of(number) or form_of(number) for place, number in enumerate(numbers)}
 
 
 def column_number(reference):
@@ -533,6 +559,7 @@ def number_reader(filled, hints, notes):
         if odd:
             notes.append(f"{odd!r} could be read in two ways; set \"decimal\" if it is wrong")
     units = {number["before"] or number["after"] or "" for number in written}
+    units |= {cell.unit for cell in filled if isinstance(cell, Money)}
     if len(units - {""}) > 1 or {"", "%"} <= units:
         notes.append(f"the values have different units: {', '.join(sorted(unit or 'none' for unit in units))}")
     if written and len(written) < sum(not isinstance(cell, str) for cell in filled):

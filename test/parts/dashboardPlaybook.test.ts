@@ -136,6 +136,21 @@ test("a workbook fills the template that the user has chosen", () => {
   assert.match(page, /<body><h1>Ours<\/h1>[\s\S]*<main id="dashboard"><\/main>[\s\S]*<\/body>$/)
 })
 
+test("mixed currencies of a workbook and the rows that it hides are named", () => {
+  const formats = ['#,##0 "€"', "CHF #,##0", "[$$-409]#,##0.00", "#,##0 €"]
+  const rows = [["Item", "Net"], ...formats.map((_, index) => [`Lamp ${index}`, 2000 + index / 2])]
+  const parts = readZip(writeXlsx([{ rows, columns: formats.map((format) => ({ format })) }]).file).map((part) => {
+    if (!part.name.endsWith("sheet1.xml")) return part
+    let style = 2
+    const xml = unpack(part, 1e6).toString().replace('<row r="3"', '<row hidden="1" r="3"')
+    return pack(part.name, Buffer.from(xml.replace(/(<c r="B[2-5]" s=")\d/g, (_, cell) => `${cell}${style++}`)))
+  })
+  const { columns, said } = generate("money.xlsx", writeZip(parts))
+  assert.deepEqual(columns.Net, ["number", 2000, 2000.5, 2001, 2001.5])
+  assert.include(said, "the values have different units: $, CHF, €")
+  assert.include(said, "by a filter, count all the same (1)")
+})
+
 test("a merged number that names something belongs to each row, and an amount counts once", () => {
   const rows = [
     ["Order", "Freight", "Net"],

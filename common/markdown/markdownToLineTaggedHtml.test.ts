@@ -24,6 +24,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "[![a][b]][c]\n[![d][b]][c]\n\n[b]: b.png\n[c]: #c",
     '<p data-pmr-line="0-2"><a href="#c"><img src="b.png" alt="a"></a>\n<a href="#c"><img src="b.png" alt="d"></a></p>\n',
   ],
+  [
+    "a line ends once, and none of a wrapped text, which in Japanese has no blanks",
+    `a<br>\nb\n\n${"word ".repeat(15)}<br>\nc\nd\n\n- 日本\n  語`,
+    `<p data-pmr-line="0-2">a<br>b</p>\n<p data-pmr-line="3-6">${"word ".repeat(15)}<br>c\nd</p>\n<ul data-pmr-line="7-9">\n<li>日本語</li>\n</ul>\n`,
+  ],
   ["a comment has no element to stamp", "<!-- a -->\n\nb", '<!-- a --><p data-pmr-line="2-3">b</p>\n'],
   ["other line ends count the same", "a\r\n\r\nb", '<p data-pmr-line="0-1">a</p>\n<p data-pmr-line="2-3">b</p>\n'],
   ["nothing stays nothing", "", ""],

@@ -20,13 +20,16 @@ const RUNS = "-(?:-|(?:exec|ok)(?:dir)?|[xX]|-exec(?:-batch)?)"
 const program = (names: string, flags = "gi") =>
   new RegExp(`(?:^|${OPENING}|(?<=\\s${RUNS})\\s)(?:\\S*[/\\\\])?(?:${names})(?=\\s|$)`, flags)
 
+/** Each with its value, where it has one. */
+const OPTIONS = "(?:-\\S+\\s(?:[^-\\s]\\S*\\s)?){0,9}"
+
 /** What runs the command that it is given: any word behind it may be the program. */
 const HANDS_ON = program(
   [
     "\\w+=\\S*|sudo|doas|su|xargs|parallel|env|exec|command|eval|nohup|setsid|nice|ionice|time|timeout|watch|chroot|busybox",
     "if|IF|then|else|do|while|until|for|FOR|!|call|start|(?:cmd|CMD|[pP]ower[sS]hell)(?:\\.exe)?|pwsh|wsl|ssh|adb",
     "pkexec|runuser|gosu|gsudo|stdbuf|strace|taskset|flatpak-spawn|sshpass|entr|watchexec|cross-env",
-    "npx|bunx|pnpm|yarn|heroku|\\S+\\s(?:\\S+\\s)?(?:exec|foreach|run)",
+    `npx|bunx|pnpm|yarn|heroku|\\S+\\s${OPTIONS}(?:\\S+\\s${OPTIONS})?(?:exec|foreach|run)`,
   ].join("|"),
   "",
 )

@@ -29,6 +29,11 @@ export const tools = {
    */
   realPlaces:
     request<(root: string, paths: readonly string[], others?: readonly string[]) => readonly (string | null)[]>(),
+  /**
+   * When each file, read from the folder, was last changed; null when there is none, or when its drive does not say so
+   * quickly.
+   */
+  changeTimes: request<(root: string, paths: readonly string[]) => readonly (number | null)[]>(),
   /** The text with references in place of saved keys, as a model may read it. */
   hideKeys: request<(text: string) => string>(),
   artifactCheck: request<(source: string) => ArtifactCheck>(),

@@ -2,6 +2,7 @@
  * The agent's tools on this computer. Each is an entry of its own (tool.ts), listed below; router.ts finds them by name
  * for the page and for command-line agents. What a tool needs for itself alone lies in its folder.
  */
+import { stat } from "node:fs/promises"
 import { isAbsolute, join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { createStops } from "../bridge/stops.ts"
@@ -14,6 +15,7 @@ import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { userSearchPath } from "../processes/programFolders.ts"
 import { setOcrModelFolder } from "../recognition/ocr.ts"
+import { withTimeLimit } from "../timeLimit.ts"
 import { appTools } from "./appTools.ts"
 import { cloudList, cloudRead, cloudWrite } from "./cloud.ts"
 import { convertDocument } from "./documents/convert.ts"
@@ -140,6 +142,9 @@ export function register(host: Host): void {
       ...others.map((path) => placeOf(root, path).catch(() => null)),
     ]),
   )
+  host.handle("changeTimes", (root, paths) =>
+    Promise.all(paths.map((path) => withTimeLimit(changeTime(root, path), CHANGE_TIME_MS, path).catch(() => null))),
+  )
   host.handle("findFolder", async (path) => {
     // Any other would be read from wherever the application was started.
     if (!isAbsolute(path) && !/^~(?=[\\/]|$)/.test(path)) return null
@@ -149,6 +154,15 @@ export function register(host: Host): void {
   host.handle("hideKeys", hideKeys)
   host.handle("artifactCheck", (source) => checkThread.call("checkArtifact", [source]))
   host.onQuit(endAllProcesses)
+}
+
+const CHANGE_TIME_MS = 1_000
+
+/** A file that was copied over another one may have been written long before. */
+async function changeTime(root: string, path: string): Promise<number | null> {
+  const whole = pathFrom(root, await pathOnDisk(root, path, secrets()))
+  const found = await whileAnswering([whole], () => stat(whole))
+  return found.isFile() ? found.ctimeMs : null
 }
 
 async function placeOf(root: string, path: string): Promise<string | null> {

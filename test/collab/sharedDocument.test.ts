@@ -298,8 +298,10 @@ test("who writes in a field of a document keeps it while others change the docum
   await bob.type("o")
   // The page would be there by now.
   await wait(1_000)
-  assert.deepEqual(await bob.page("duty"), { day: "Friday", written: "Cleo" })
   await bob.click(".doc-viewer .composer textarea")
+  await bob.waitFor("There is a newer version of this page.")
+  assert.deepEqual(await bob.page("duty"), { day: "Friday", written: "Cleo" })
+  await bob.click("Show it")
   await bob.waitUntil(`duty.day === "Saturday"`)
 })
 

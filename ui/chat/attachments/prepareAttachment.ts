@@ -35,6 +35,7 @@ export async function prepareAttachment(attachment: Attachment, source: Attachme
 }
 
 async function preparePicture(attachment: Attachment, source: AttachmentSource): Promise<Attachment> {
+  const readAt = Date.now()
   const original = await source.readDataUrl()
   if (!original) return attachment.path ? attachment : { ...attachment, unreadable: true }
   const [dataUrl, modelUrl, path] = await Promise.all([
@@ -45,7 +46,8 @@ async function preparePicture(attachment: Attachment, source: AttachmentSource):
   // What cannot be decoded cannot be shown either.
   if (!modelUrl) return path ? { ...attachment, path } : { ...attachment, unreadable: true }
   if (!path) return { ...attachment, dataUrl, modelUrl }
-  keepPrepared(attachment.id, { modelUrl })
+  // A pasted one has only now got its file.
+  keepPrepared(attachment.id, { modelUrl }, attachment.path ? readAt : Date.now())
   return { ...attachment, path, dataUrl }
 }
 

@@ -10,16 +10,22 @@ const MAX_RECORDINGS = 1
 
 type ForModel = Pick<Attachment, "modelUrl" | "modelAudio">
 
+interface Prepared {
+  readonly part: ForModel
+  /** When its file was read. */
+  readonly at: number
+}
+
 /**
  * What models get of attachments whose files are at hand, by the attachments' ids. Only the newest are held, since they
  * are large and can be read again, and never in the store, which would save and draw the chat again for it.
  */
-const prepared = new Map<string, ForModel>()
+const prepared = new Map<string, Prepared>()
 const MAX_PREPARED = 16
 
-export function keepPrepared(attachmentId: string, part: ForModel): void {
+export function keepPrepared(attachmentId: string, part: ForModel, at: number): void {
   prepared.delete(attachmentId)
-  prepared.set(attachmentId, part)
+  prepared.set(attachmentId, { part, at })
   if (prepared.size > MAX_PREPARED) prepared.delete(prepared.keys().next().value!)
 }
 
@@ -44,9 +50,15 @@ export async function withPreparedAttachments(
   const recordings = hearing ? newest(MAX_RECORDINGS, isRecording) : []
   const whole = new Map<Attachment, Attachment>()
   const complete = async (one: Attachment, read: typeof readPicture) => {
-    const part = prepared.get(one.id) ?? (await read(one))
+    const known = prepared.get(one.id)
+    const [changedAt] = (known && (await quietly(getBridge()?.changeTimes?.("", [one.path!])))) ?? []
+    const at = Date.now()
+    // Its file may have another picture by now, and the user speaks of that.
+    const isAsItWas = known && (changedAt ?? 0) <= known.at
+    const fresh = isAsItWas ? null : await read(one)
+    const { part } = fresh ? { part: fresh } : (known ?? {})
     if (!part) return
-    keepPrepared(one.id, part)
+    keepPrepared(one.id, part, fresh ? at : known!.at)
     whole.set(one, { ...one, ...part })
   }
   await Promise.all([

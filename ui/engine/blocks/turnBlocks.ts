@@ -10,6 +10,13 @@ ${recalled}
 </recalled_memory>`
 }
 
+const MOST_CHANGED = 24
+
+export function changedFilesBlock(paths: readonly string[]): string {
+  const more = paths.length > MOST_CHANGED ? `, …(+${paths.length - MOST_CHANGED} more)` : ""
+  return `<changed_files>Changed since your last answer, so read them again before you go by them: ${paths.slice(0, MOST_CHANGED).join(", ")}${more}</changed_files>`
+}
+
 export function taskListBlock(todos: readonly TodoItem[]): string {
   return `<task_list>
 Your working task list from earlier in this conversation (statuses as of your last todo_write). Reconcile it with the user's new message: continue it, update it, or replace it via todo_write. Do not restart work that is already marked completed.

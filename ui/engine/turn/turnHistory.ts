@@ -5,8 +5,9 @@ import type { ModelMessage } from "../../../common/records/models.ts"
 import { changeChat, mapChanged } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
 import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
-import { recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
+import { changedFilesBlock, recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
 import { compactionSummaryMessage, keptUserMessages } from "../compaction/summaryMessage.ts"
+import { changedFiles } from "../history/changedFiles.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
 import { earlierAttemptsBlock } from "../history/earlierAttempts.ts"
 import { buildModelHistory, prependToLastUserMessage } from "../history/modelHistory.ts"
@@ -61,6 +62,8 @@ export async function turnHistory(
   if (chat.todos?.some(({ status }) => status !== "completed")) {
     prependToLastUserMessage(messages, taskListBlock(chat.todos))
   }
+  const changed = await changedFiles(chat, transcripts)
+  if (changed.length > 0) prependToLastUserMessage(messages, changedFilesBlock(changed))
   const linkNotes = takeLinkNotes(chat)
   if (linkNotes) prependToLastUserMessage(messages, linkNotes)
   return { messages, ...loaded }

@@ -1,3 +1,4 @@
+import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
@@ -42,10 +43,23 @@ function parseReadFileChunk(text: string, offset: number): FilePage | null {
 /** Whether a line of the page was too long even for this reader. */
 export const hasClippedLine = ({ body }: FilePage): boolean => / …\[line clipped: \d+ chars\]$/m.test(body)
 
-/** One page of a text file, with whole lines: a paragraph of a contract is one line. */
+/** Stands before the lines, which no file can do: theirs have numbers. */
+const OLD_COPY = /^\[[^\n]* is a text copy of [^\n]*, which has been changed since\.[^\n]*, path "([^\n]+)"\.\]\n/
+
+/**
+ * One page of a text file, with whole lines: a paragraph of a contract is one line. The text of a document that was changed
+ * since it was converted is made anew first; one that can't be is not read.
+ */
 export async function readPage(path: string, offset: number, limit: number, folder: string): Promise<FilePage | null> {
-  return parseReadFileChunk(
-    await invokeMainTool("read_file", { path, offset, limit }, folder, { wholeLines: true }),
-    offset,
-  )
+  const read = () => invokeMainTool("read_file", { path, offset, limit }, folder, { wholeLines: true })
+  let text = await read()
+  const source = OLD_COPY.exec(text)?.[1]
+  if (source) {
+    await invokeMainTool("convert_document", { path: source, images: false }, folder).catch((error) => {
+      throw new Error(`${source} was changed since, and could not be converted anew. ${messageOf(error)}`)
+    })
+    text = await read()
+    if (OLD_COPY.test(text)) throw new Error(`${source} was changed since, and was not converted anew.`)
+  }
+  return parseReadFileChunk(text, offset)
 }

@@ -5,6 +5,7 @@ import { AFTER_EMPTY_ANSWER, MAX_EMPTY_REPROMPTS, wholeText } from "../common/mo
 import type { CloudRunSegment, WorkflowHelper } from "../common/records/automation.ts"
 import type { ModelMessage, ToolCall } from "../common/records/models.ts"
 import type { ToolStep } from "../common/records/tools.ts"
+import { shownOutput } from "../common/tools/shownOutput.ts"
 import type { ServerStep } from "../common/workflowSteps.ts"
 import {
   AGENTS_AT_ONCE,
@@ -26,7 +27,6 @@ import type { Models } from "./models.ts"
 import { type RunState, saidIn } from "./runRules.ts"
 
 const defaultRounds = 20
-const shownOutput = 4_000
 
 const ABILITIES =
   "You run on a server: you can list, read and write the user's cloud documents, and there are no files, no shell, no web and no connected apps here."
@@ -175,7 +175,7 @@ class StepWork {
     const given = read ?? {}
     const output = read ? this.#place.tools.run(name, given) : BROKEN_ARGUMENTS
     const status = output.startsWith("ERROR:") ? "error" : "done"
-    this.#rows.push({ id, name, label: cloudToolLabel(name, given), status, output: output.slice(0, shownOutput) })
+    this.#rows.push({ id, name, label: cloudToolLabel(name, given), status, output: shownOutput(output) })
     this.#place.progress(this.#segments(), 0, 1)
     return output
   }

@@ -207,6 +207,8 @@ export interface PlaybookDraft {
 export interface StageResult {
   readonly ok: boolean
   readonly staged: readonly string[]
+  /** Paths of picked files that are not in the folder: too large to be copied, or gone. */
+  readonly left?: readonly string[]
 }
 
 /** A playbook as the pickers list it. */

@@ -58,7 +58,7 @@ export interface ToolStep {
   readonly name: string
   readonly label: string
   readonly status: "pending" | "running" | "done" | "error"
-  /** At most 4,000 characters. */
+  /** Of a long one the beginning and the end, with a word on what is missing. */
   readonly output?: string
   /** How a command ended that did not succeed, such as "exit code 1". The call itself is done. */
   readonly ending?: string

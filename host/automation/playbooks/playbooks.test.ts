@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { assert, test } from "vitest"
 import type { Playbook } from "../../../common/records/automation.ts"
@@ -100,8 +100,11 @@ test("the files of a playbook reach the working folder and never replace the use
   const picked = ["one/report.txt", "two/report.txt", "work/kept.txt"].map((name) => join(dirname(work), name))
   for (const file of picked) write(file, file)
   for (let turn = 0; turn < 2; turn++) {
-    const staged = await fake.request("stageFiles", [...picked, join(work, "missing"), 5], work)
-    assert.deepEqual(staged, { ok: true, staged: ["report.txt", "report-2.txt", "kept.txt"] })
+    const large = join(dirname(work), "large.csv")
+    write(large, "")
+    truncateSync(large, 70_000_000)
+    const staged = await fake.request("stageFiles", [...picked, large, 5], work)
+    assert.deepEqual(staged, { ok: true, staged: ["report.txt", "report-2.txt", "kept.txt"], left: [large] })
   }
   assert.sameMembers(readdirSync(work), ["data.csv", "generate.py", "report.txt", "report-2.txt", "kept.txt"])
 

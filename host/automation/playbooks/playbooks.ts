@@ -50,14 +50,17 @@ export function createPlaybooks(host: Host) {
     try {
       const used = new Set<string>()
       const staged: string[] = []
+      const left = new Set(paths.filter((path) => textOf(path) !== ""))
       for (const source of await usable(paths)) {
         let name = takeName(basename(source), used)
         while (await isPlaceTaken(host, source, join(root, name))) name = takeName(basename(source), used)
         await stage([{ source, name }], root)
         // The agent may have changed it there.
-        if ((await sizeOf(join(root, name))) !== null) staged.push(name)
+        if ((await sizeOf(join(root, name))) === null) continue
+        staged.push(name)
+        left.delete(source)
       }
-      return { ok: true, staged }
+      return { ok: true, staged, ...(left.size > 0 && { left: [...left] }) }
     } catch {
       return NOTHING_STAGED
     }

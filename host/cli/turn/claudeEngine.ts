@@ -1,14 +1,7 @@
 import { isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { CliEngineEvent } from "../../../common/records/terminals.ts"
-import {
-  type CliTurnOptions,
-  count,
-  type Engine,
-  type EngineOutput,
-  type EngineReader,
-  NEW_MESSAGE,
-  toolResult,
-} from "./engine.ts"
+import { shownOutput } from "../../../common/tools/shownOutput.ts"
+import { type CliTurnOptions, count, type Engine, type EngineOutput, type EngineReader, NEW_MESSAGE } from "./engine.ts"
 
 // Shell tools of every platform, and the question that becomes a card in the chat.
 const ALLOWED_TOOLS =
@@ -144,6 +137,6 @@ function resultOf(block: JsonRecord, line: JsonRecord): readonly CliEngineEvent[
   if (block.type !== "tool_result") return []
   const parts = listOf(block.content).filter(isRecord)
   const texts = parts.flatMap((part) => (part.type === "text" ? [textOf(part.text)] : []))
-  const result = toolResult(textOf(block.content) || texts.join("\n"))
+  const result = shownOutput(textOf(block.content) || texts.join("\n"))
   return [{ type: "tool_end", id: textOf(block.tool_use_id), ok: !block.is_error, result, ...parentOf(line) }]
 }

@@ -1,15 +1,8 @@
 import { asText, isRecord, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { CliEngineEvent } from "../../../common/records/terminals.ts"
+import { shownOutput } from "../../../common/tools/shownOutput.ts"
 import { readThreadTokens } from "./codexThread.ts"
-import {
-  count,
-  type DoneEvent,
-  type Engine,
-  type EngineOutput,
-  type EngineReader,
-  NEW_MESSAGE,
-  toolResult,
-} from "./engine.ts"
+import { count, type DoneEvent, type Engine, type EngineOutput, type EngineReader, NEW_MESSAGE } from "./engine.ts"
 
 export const codexEngine: Engine = {
   name: "Codex",
@@ -126,7 +119,7 @@ function completed(item: JsonRecord): readonly EngineOutput[] {
   /** The agent tells of some calls only when they are over. */
   const whole = (name: string, input: JsonRecord, ok: boolean, result: string): readonly CliEngineEvent[] => [
     { type: "tool_begin", id, name, input },
-    { type: "tool_end", id, ok, result: toolResult(result) },
+    { type: "tool_end", id, ok, result: shownOutput(result) },
   ]
   switch (kindOf(item)) {
     case "agent_message":
@@ -135,10 +128,15 @@ function completed(item: JsonRecord): readonly EngineOutput[] {
       return text ? [NEW_MESSAGE, { type: "thinking", text }] : []
     case "command_execution":
       return [
-        { type: "tool_end", id, ok: !hasFailed && !item.exit_code, result: toolResult(textOf(item.aggregated_output)) },
+        {
+          type: "tool_end",
+          id,
+          ok: !hasFailed && !item.exit_code,
+          result: shownOutput(textOf(item.aggregated_output)),
+        },
       ]
     case "mcp_tool_call": {
-      const result = toolResult(JSON.stringify(item.result ?? item.error ?? ""))
+      const result = shownOutput(JSON.stringify(item.result ?? item.error ?? ""))
       return [{ type: "tool_end", id, ok: !hasFailed && !item.error, result }]
     }
     case "file_change": {

@@ -40,9 +40,5 @@ export interface EngineReader {
   readonly notices?: string
 }
 
-const MAX_RESULT_CHARS = 4000
-
-export const toolResult = (text: string): string => text.slice(0, MAX_RESULT_CHARS)
-
 /** A count of tokens; 0 when the agent does not say. */
 export const count = (value: unknown): number => (typeof value === "number" ? value : 0)

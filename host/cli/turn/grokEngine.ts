@@ -1,15 +1,8 @@
 import { GROK_DOWNLOAD_PAGE } from "../../../common/cliEngines.ts"
 import { asText, type JsonRecord, listOf, recordOf, textOf } from "../../../common/json.ts"
 import type { CliEngineEvent } from "../../../common/records/terminals.ts"
-import {
-  type CliTurnOptions,
-  count,
-  type Engine,
-  type EngineOutput,
-  type EngineReader,
-  NEW_MESSAGE,
-  toolResult,
-} from "./engine.ts"
+import { shownOutput } from "../../../common/tools/shownOutput.ts"
+import { type CliTurnOptions, count, type Engine, type EngineOutput, type EngineReader, NEW_MESSAGE } from "./engine.ts"
 
 export const grokEngine: Engine = {
   name: "Grok",
@@ -88,7 +81,7 @@ class GrokReader implements EngineReader {
       }
       case "tool.result": {
         const id = asText(line.id) || this.#pendingTools.shift()
-        const result = toolResult(written(line.result ?? line.output ?? line.content))
+        const result = shownOutput(written(line.result ?? line.output ?? line.content))
         return id ? [{ type: "tool_end", id, ok: !line.error && line.is_error !== true, result }] : []
       }
       case "end":
@@ -114,7 +107,7 @@ function resultOf({ toolCallId, status, content, rawOutput }: JsonRecord): reado
   if (status !== "completed" && status !== "failed") return []
   const texts = listOf(content).map((part) => textOf(recordOf(recordOf(part).content).text))
   const ok = status === "completed" && !recordOf(rawOutput).exit_code
-  return [{ type: "tool_end", id: asText(toolCallId), ok, result: toolResult(texts.filter(Boolean).join("\n")) }]
+  return [{ type: "tool_end", id: asText(toolCallId), ok, result: shownOutput(texts.filter(Boolean).join("\n")) }]
 }
 
 function doneOf(usage: JsonRecord, lastCall: JsonRecord | undefined, sessionId: string | null): CliEngineEvent {

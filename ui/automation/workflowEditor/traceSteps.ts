@@ -1,9 +1,8 @@
 import { recordOf } from "../../../common/json.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
+import { shownOutput } from "../../../common/tools/shownOutput.ts"
 import type { TracedCall } from "../../engine/loop/agentLoop.ts"
 import { toolTrace } from "../../tools/labels.ts"
-
-const SHOWN_CHARS = 4_000
 
 export function withBegun(steps: readonly ToolStep[], { id, name, owner, ...call }: TracedCall): readonly ToolStep[] {
   const trace = toolTrace(name, argumentsOf(call.arguments))
@@ -17,7 +16,7 @@ export function withEnded(
   result: string,
   ok: boolean,
 ): readonly ToolStep[] {
-  const end = ok ? { status: "done" as const } : { status: "error" as const, output: result.slice(0, SHOWN_CHARS) }
+  const end = ok ? { status: "done" as const } : { status: "error" as const, output: shownOutput(result) }
   return steps.map((step) => (step.id === callId ? { ...step, ...end } : step))
 }
 

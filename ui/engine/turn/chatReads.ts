@@ -32,14 +32,15 @@ export async function libraryFiles(): Promise<ReadonlyMap<string, LibraryEntry>>
   return new Map(useAppStore.getState().library.map((entry) => [folder + separator + entry.file, entry]))
 }
 
-/** The files that the user attached and the folders they mentioned; not what others name in a shared chat. */
+/** The files that the user attached or picked, and the folders they mentioned; not what others name in a shared chat. */
 function givenPaths(chat: Chat): readonly string[] {
   const { account } = useAppStore.getState()
   const own = chat.messages.filter(({ role, id }) => role === "user" && messageAuthor(chat, id, account).isUser)
-  return own.flatMap(({ attachments = [], mentions = [] }) => [
+  const inMessages = own.flatMap(({ attachments = [], mentions = [] }) => [
     ...attachments.flatMap(({ path }) => path ?? []),
     ...mentions.flatMap(({ kind, ref }) => (kind === "folder" ? ref : [])),
   ])
+  return [...inMessages, ...(chat.playbookFiles ?? []).map(({ path }) => path)]
 }
 
 /**

@@ -101,7 +101,7 @@ async function askModel(
   const state = useAppStore.getState()
   const project = state.projects.find(({ id }) => id === chatOf(chatId).projectId)
   const folder = chatOf(chatId).folder || project?.path || ""
-  const pickedFiles = folder && (await stageFiles(chatOf(chatId), folder))
+  const pickedFiles = await stageFiles(chatOf(chatId), folder)
   const playbook = joinSections([await loadPlaybookText(state.playbooks, chatOf(chatId).playbookId), pickedFiles])
 
   const meta = {

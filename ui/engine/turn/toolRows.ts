@@ -2,14 +2,13 @@ import { parseJson } from "../../../common/json.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
 import type { ToolCall } from "../../../common/records/models.ts"
 import type { ToolStep } from "../../../common/records/tools.ts"
+import { shownOutput } from "../../../common/tools/shownOutput.ts"
 import { mapChanged } from "../../state/changes.ts"
 import { withoutUnstarted, writtenCallLabel } from "../../state/unstartedCalls.ts"
 import { toolDisplayName, toolTrace } from "../../tools/labels.ts"
 import { downscaleImageForModel } from "../attachments/pictures.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { Reply } from "./reply.ts"
-
-const OUTPUT_CHARS = 4000
 
 /** The last line that the host adds to the output of a command. */
 const COMMAND_ENDING = /\[((?:exit code|stopped (?:after|by)) [^\],\n]+)[^\]\n]*\]$/
@@ -130,7 +129,7 @@ export function createToolRows(reply: Reply): ToolRows {
         // A refused call ends without a beginning, and would keep the label of a call being written.
         ...toolTrace(name, parseJson(written)),
         status: ok ? "done" : "error",
-        output: result.slice(0, OUTPUT_CHARS),
+        output: shownOutput(result),
         ...(ending && { ending }),
       }
       changeFor(call)((segments) => withStepFields(segments, id, fields))

@@ -154,7 +154,7 @@ async function requestOf(
     const moved = `↻ Working folder changed - continuing in a fresh ${name} session (prior conversation replayed).`
     reply.append("text", `${moved}\n\n`)
   }
-  const pickedFiles = folder && !isCommand ? await stageFiles(chat, folder) : ""
+  const pickedFiles = isCommand ? "" : await stageFiles(chat, folder)
 
   // A command reaches the agent as it was typed.
   const prompt = isCommand

@@ -1,3 +1,4 @@
+import { findNamed } from "../../common/findNamed.ts"
 import type { Organization } from "../../common/records/account.ts"
 import { brainKindNames } from "../../common/records/brain.ts"
 import { choice, list, number, text } from "../../common/tools/schema.ts"
@@ -37,15 +38,19 @@ const search = schemaTool({
     limit: number(`How many entries. Default ${DEFAULT_HITS}, at most ${MAX_HITS}.`),
   },
   async run({ query, limit = DEFAULT_HITS }, { brainOrgId, teams }: BrainContext) {
-    const found = await searchBrain(query, brainOrgId, Math.min(MAX_HITS, Math.max(1, Math.round(limit))))
-    const entries = found.map(({ id, title, kind, tags, content }) => ({
+    const most = Math.min(MAX_HITS, Math.max(1, Math.round(limit)))
+    // One more, to know whether there are more.
+    const found = await searchBrain(query, brainOrgId, most + 1)
+    const entries = found.slice(0, most).map(({ id, title, kind, tags, content }) => ({
       id,
       title,
       kind,
       tags,
       excerpt: content.slice(0, EXCERPT_LENGTH),
     }))
-    return { count: entries.length, entries, ...brainOf(brainOrgId, teams) }
+    const way = most < MAX_HITS ? "Pass a higher `limit`, or more words." : "Use more words."
+    const more = found.length > most ? `More entries match than these ${most}. ${way}` : undefined
+    return { count: entries.length, more, entries, ...brainOf(brainOrgId, teams) }
   },
 })
 
@@ -63,8 +68,16 @@ const read = schemaTool({
 
 async function idOfTitle(title: string, { brainOrgId: orgId, teams }: BrainContext): Promise<string> {
   if (!title) throw new Error("brain_read needs an `id` or a `title`.")
-  const wanted = title.toLowerCase()
-  const found = (await listBrainEntries({ orgId, q: title })).find((entry) => entry.title.toLowerCase() === wanted)
+  const found = findNamed(
+    {
+      kind: "entry",
+      items: await listBrainEntries({ orgId, q: title }),
+      nameOf: (entry) => entry.title,
+      apart: ({ kind, status, updated_at }) => `${kind}, ${status}, changed ${updated_at}`,
+      isAside: ({ status }) => status !== "active",
+    },
+    title,
+  )
   if (!found) {
     const { brain, other_brains = "" } = brainOf(orgId, teams)
     throw new Error(

@@ -34,10 +34,14 @@ describe("Company Brain", () => {
   const entry = { id: "b1", title: "Refunds", kind: "policy", tags: [], content: "x".repeat(500), status: "active" }
 
   test("a search answers excerpts and counts as no reading", async () => {
-    answers = { brainSearch: { entries: [entry] } }
-    const found = answerOf(await brainTools.run("brain_search", { query: "refund", limit: 99 }, team))
+    answers = { brainSearch: { entries: [entry, entry] } }
+    const found = answerOf(await brainTools.run("brain_search", { query: "refund", limit: 1 }, team))
     assert.equal(found.entries[0].excerpt.length, 300)
-    assert.deepEqual(asked, [["brainSearch", "refund", "org", 20]])
+    assert.equal(found.count, 1)
+    assert.match(found.more, /^More entries match/)
+    const all = answerOf(await brainTools.run("brain_search", { query: "refund", limit: 99 }, team))
+    assert.notProperty(all, "more")
+    assert.deepEqual(asked.at(-1), ["brainSearch", "refund", "org", 21])
   })
 
   test("an entry is read by its exact title, and that is counted", async () => {

@@ -149,11 +149,14 @@ function searchMemory({ args, meta, pool }: ToolCall): ToolAnswer {
   const notes = allNotes(vaults)
   const ofType = isNoteType(args.type) ? notes.filter(({ type }) => type === args.type) : notes
   // All vaults are ranked as one, so that a small one does not crowd out better hits of a large one.
-  const results = rankNotes(ofType, query, Number.isFinite(limit) ? limit : DEFAULT_LIMIT).map(({ note }) => {
+  const found = rankNotes(ofType, query, Number.POSITIVE_INFINITY)
+  const results = found.slice(0, Number.isFinite(limit) ? limit : DEFAULT_LIMIT).map(({ note }) => {
     const { name, type, excerpt } = note
     return { name, vault: vaultOf(note, vaults).name, type, scope: scopeWord(note), excerpt }
   })
-  return { result: answer({ count: results.length, results }) }
+  const more = found.length - results.length
+  const note = `${found.length} notes match, and these are the best ${results.length}. Pass a higher \`limit\` for the rest.`
+  return { result: answer({ count: results.length, ...(more > 0 && { note }), results }) }
 }
 
 const MAX_BODY_LENGTH = 10_000

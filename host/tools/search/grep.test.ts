@@ -70,6 +70,8 @@ const searches: [string, Record<string, unknown>, string[]][] = [
   ["looks into one file", { pattern: "one$", path: "a.txt" }, ["a.txt:2: two one"]],
   ["reads older files as they are shown", { pattern: "café" }, ["latin1.txt:1: café"]],
   ["fits names", { pattern: "one", glob: "*.{css,env}" }, [".env:1: one=1", "src/deep/c.css:1: one"]],
+  ["fits names in capitals", { pattern: "two$", glob: "WINDOWS.*" }, ["windows.txt:3: two"]],
+  ["tells when no file fits", { pattern: "one", glob: "*.csv" }, ['[No file fits "*.csv", so none was searched.]']],
   ["ignores case when asked", { pattern: "LAST", ignore_case: true }, ["a.txt:4: last"]],
   ["never matches across lines", { pattern: "two\\s+two" }, ["(no match)"]],
   ["finds empty lines, but none after the end", { pattern: "^$", glob: "*.txt" }, ["a.txt:3: ", "windows.txt:2: "]],

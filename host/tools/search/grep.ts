@@ -45,7 +45,7 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
     parameters: {
       "pattern*": text(),
       path: text("A folder or file. The working folder when left out."),
-      glob: text('Only files that fit, such as "*.ts" or "src/**/*.{css,html}".'),
+      glob: text('Only files that fit, such as "*.ts" or "src/**/*.{css,html}", in capitals too.'),
       ignore_case: flag(),
       offset: number("How many matches to skip."),
       limit: number(`How many matches to show. Default ${DEFAULT_MATCHES}, at most ${MAX_MATCHES}.`),
@@ -76,15 +76,18 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       }
       const first = Math.max(0, Math.floor(offset))
       const end = first + limit
-      const { files, total, unsearched } = isFile
+      const { files, total, unsearched, fitting } = isFile
         ? await countOne(threads[0], request, basename(place))
         : await countAll(threads, request, end)
       const prefix = shownFolder(root, request.start)
       const notes = notesOn(unsearched, prefix)
+      const isNoneThere = glob !== undefined && fitting === 0
+      if (isNoneThere) notes.push(`[No file fits "${glob}", so none was searched.]`)
       if (total === 0 && isFile) await refuseOtherFiles(folder, path)
       if (first >= total) {
         // A script counts lines.
         if (forScript) return { result: "", notes }
+        if (isNoneThere) return notes.join("\n")
         return [total === 0 ? "(no match)" : `(There are only ${total} matches.)`, ...notes].join("\n")
       }
 
@@ -148,11 +151,13 @@ interface Counted {
   readonly files: readonly FileMatches[]
   readonly total: number
   readonly unsearched: readonly Unsearched[]
+  /** How many files there were to search. */
+  readonly fitting: number
 }
 
 async function countOne(thread: SearchThread, request: SearchRequest, file: string): Promise<Counted> {
   const count = await thread.call("countInFile", [request, file], TIME_LIMIT)
-  return { files: [{ file, count }], total: count, unsearched: [] }
+  return { files: [{ file, count }], total: count, unsearched: [], fitting: 1 }
 }
 
 async function countAll(
@@ -171,6 +176,7 @@ async function countAll(
     files: counted.flatMap(({ files }) => files).sort(byName),
     total: counted.reduce((sum, { total }) => sum + total, 0),
     unsearched: counted.flatMap(({ unsearched }) => unsearched),
+    fitting: counted.reduce((sum, { fitting }) => sum + fitting, 0),
   }
 }
 

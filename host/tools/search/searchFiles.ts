@@ -76,19 +76,21 @@ export function planSearch({ start, confinedTo }: SearchRequest): SearchPart[] {
 
 /**
  * Counts the matching lines by file. Threads that share `taken` share the parts. Of the files, only the first ones by
- * name are answered, until they hold `enough` lines; `total` counts all. `unsearched` is what else may hold some.
+ * name are answered, until they hold `enough` lines; `total` counts all. `unsearched` is what else may hold some,
+ * `fitting` how many files there were to look at.
  */
 export function countMatches(
   request: SearchRequest,
   parts: readonly SearchPart[],
   taken: Int32Array,
   enough: number,
-): { files: FileMatches[]; total: number; unsearched: Unsearched[] } {
+): { files: FileMatches[]; total: number; unsearched: Unsearched[]; fitting: number } {
   const { start, confinedTo } = request
   const finder = new LineFinder(request)
   const fits = request.glob ? globPattern(request.glob) : undefined
   const files: FileMatches[] = []
   const unsearched: Unsearched[] = []
+  let fitting = 0
   for (let part = parts[Atomics.add(taken, 0, 1)]; part; part = parts[Atomics.add(taken, 0, 1)]) {
     const folders = [part.folder]
     for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
@@ -102,6 +104,7 @@ export function countMatches(
           if (entry.isDirectory()) {
             if (part.deep && !skippedFolders.has(entry.name)) folders.push(file)
           } else if (entry.isFile() && (!fits || fits.test(joined(file)))) {
+            fitting++
             const { text, obstacle } = readText(`${place}/${entry.name}`)
             const count = finder.count(text)
             if (count > 0) files.push({ file, count })
@@ -115,7 +118,7 @@ export function countMatches(
   files.sort(byName)
   let needed = 0
   for (let lines = 0; needed < files.length && lines < enough; needed++) lines += files[needed]!.count
-  return { files: files.slice(0, needed), total, unsearched }
+  return { files: files.slice(0, needed), total, unsearched, fitting }
 }
 
 export const byName = (a: FileMatches, b: FileMatches): number => (a.file < b.file ? -1 : a.file > b.file ? 1 : 0)
@@ -154,7 +157,10 @@ export function searchPattern(pattern: string, flags: string): RegExp {
   }
 }
 
-/** `*` stays within a folder, `**` does not. A pattern without "/" is one for the file's name alone. */
+/**
+ * `*` stays within a folder, `**` does not. A pattern without "/" is one for the file's name alone. Capitals make no
+ * difference: programs write "UMSATZ.CSV" where people say "*.csv".
+ */
 export function globPattern(glob: string): RegExp {
   let open = 0
   const source = joined(glob)
@@ -165,7 +171,7 @@ export function globPattern(glob: string): RegExp {
       return token === "," && open === 0 ? "," : (globTokens[token] ?? `\\${token}`)
     })
   try {
-    return new RegExp(glob.includes("/") ? `^(?:${source})$` : `(?:^|/)(?:${source})$`)
+    return new RegExp(glob.includes("/") ? `^(?:${source})$` : `(?:^|/)(?:${source})$`, "i")
   } catch {
     throw new Error(`Invalid glob: ${glob}`)
   }

@@ -190,6 +190,9 @@ test("a search finds messages with all words, two of a chat, and shows them", as
   )
   assert.equal(searched_chats, 3)
   assert.lengthOf(cards, 1)
+  const some = await call("search_conversations", { query: "a", max_results: 1 })
+  assert.equal(some.matching_chats, 3)
+  assert.include(some.note, "only the newest 1 of the 3 chats")
 })
 
 test("texts are shortened to what matters", () => {

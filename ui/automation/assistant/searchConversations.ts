@@ -14,7 +14,7 @@ const MESSAGE_HITS_PER_CHAT = 2
 export const searchConversations: AssistantTool = {
   schema: toolSchema(
     "search_conversations",
-    "Full-text search across EVERY conversation in the workspace - titles and all message text, open or not, any project. Multiple words must all appear in the same message (or title). Returns each matching chat with an excerpt around the match, and shows the user a clickable results card in your dock. Use this to find where something was discussed instead of asking the user.",
+    "Full-text search across EVERY conversation in the workspace - titles and all message text, open or not, any project. Multiple words must all appear in the same message (or title). Returns the matching chats, newest first, with an excerpt around at most two matches of each, and how many chats match in all; it shows the user a clickable results card in your dock. Use this to find where something was discussed instead of asking the user.",
     {
       "query*": text("What to look for. Plain words; case-insensitive; all words must co-occur."),
       include_archived: flag("Also search archived chats (default false)."),
@@ -34,8 +34,14 @@ export const searchConversations: AssistantTool = {
     const chats = workspaceChats(state, args.include_archived === true).toSorted((a, b) => b.updatedAt - a.updatedAt)
 
     const hits: ChatSearchHit[] = []
+    let matching = 0
     for (const { id, title, projectId, archived, messages } of chats) {
-      if (hits.length >= limit) break
+      const before = hits.length
+      if (before >= limit) {
+        if (holdsAll(title) || messages.some((message) => !message.streaming && holdsAll(spokenText(message))))
+          matching++
+        continue
+      }
       const project = state.projects.find((known) => known.id === projectId)?.name
       const place = { chatId: id, chatTitle: title, ...(project && { project }), ...(archived && { archived }) }
       if (holdsAll(title)) hits.push({ ...place, field: "title", snippet: title })
@@ -47,11 +53,18 @@ export const searchConversations: AssistantTool = {
         hits.push({ ...place, field: message.role, snippet: searchSnippet(said, terms[0]!) })
         left--
       }
+      if (hits.length > before) matching++
     }
+    const shown = new Set(hits.map(({ chatId }) => chatId)).size
+    const more =
+      matching > shown
+        ? ` These are only the newest ${shown} of the ${matching} chats that match: pass a higher max_results, or more words.`
+        : ""
     pushCard({ type: "search", query, searchedChats: chats.length, hits })
     return {
       query,
       searched_chats: chats.length,
+      matching_chats: matching,
       count: hits.length,
       hits: hits.map(({ chatId, chatTitle, project, field, snippet, archived }) => ({
         chat_id: chatId,
@@ -63,7 +76,7 @@ export const searchConversations: AssistantTool = {
       })),
       note:
         hits.length > 0
-          ? "A clickable results card is shown in your dock - each hit opens its chat."
+          ? `A clickable results card is shown in your dock - each hit opens its chat.${more}`
           : "No matches. Try fewer or different words, or include_archived=true.",
     }
   },

@@ -6,7 +6,7 @@ import { extractAskChatFence, linkedChatAnswerBlock } from "./linkedChats.ts"
 import { extractPlanFence, planFenceError, stripPlanFences } from "./planFence.ts"
 import { extractQuestionFences, normalizeQuestions } from "./questions.ts"
 import { extractTaskFences } from "./suggestedTasks.ts"
-import { normalizeTodos, todoWriteResult } from "./todoList.ts"
+import { keptTodos, normalizeTodos, todoWriteResult } from "./todoList.ts"
 
 const fence = (name: string, body: string) => `\`\`\`${name}\n${body}\n\`\`\``
 const reply = (...texts: string[]): MessageSegment[] => [{ kind: "text", text: texts.join("\n") }]
@@ -174,4 +174,9 @@ test("the answer of todo_write says what to do next", () => {
   assert.include(note("completed", "done").note, "Set exactly one item")
   assert.include(note("completed").note, "all items completed")
   assert.isNull(normalizeTodos({ items: [] }))
+  const forty = Array.from({ length: 40 }, (_, index) => (index < 30 ? "completed" : "pending"))
+  assert.include(note(...forty), { saved: "30/40 completed" })
+  assert.include(note(...forty).note, "Set exactly one item")
+  const kept = keptTodos(normalizeTodos(forty.map((status, index) => ({ content: `${index}`, status })))!)
+  assert.deepEqual([kept.length, kept[0]!.content, kept.at(-1)!.content], [30, "10", "39"])
 })

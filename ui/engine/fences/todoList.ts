@@ -5,10 +5,10 @@ import { listIn } from "./fencedBlocks.ts"
 const MAX_TODOS = 30
 const TODO_CONTENT_CHARS = 200
 
-/** The task list of a `todo_write` call, or null when it holds no usable item. */
+/** All items of a `todo_write` call, or null when it holds no usable one. */
 export function normalizeTodos(value: unknown): TodoItem[] | null {
   const candidates = listIn(value, "todos") ?? []
-  const items = candidates.slice(0, MAX_TODOS).flatMap((candidate): TodoItem[] => {
+  const items = candidates.flatMap((candidate): TodoItem[] => {
     if (!isRecord(candidate)) return []
     const content = asText(candidate.content).trim().slice(0, TODO_CONTENT_CHARS)
     if (!content) return []
@@ -18,10 +18,20 @@ export function normalizeTodos(value: unknown): TodoItem[] | null {
   return items.length ? items : null
 }
 
+/** As many as the chat keeps, in their order. What is done goes first. */
+export function keptTodos(todos: readonly TodoItem[]): readonly TodoItem[] {
+  let spare = todos.length - MAX_TODOS
+  return todos.filter(({ status }) => status !== "completed" || spare-- <= 0).slice(0, MAX_TODOS)
+}
+
+/** Counts what the call has given, also when the chat keeps less. */
 export function todoWriteResult(todos: readonly TodoItem[]): string {
+  const left = todos.filter(({ status }) => status !== "completed").length - MAX_TODOS
+  const rest =
+    left > 0 ? ` The list holds ${MAX_TODOS} items, so pass the last ${left} again when others are done.` : ""
   const completed = todos.filter((todo) => todo.status === "completed").length
   const current = todos.find((todo) => todo.status === "in_progress")
-  return JSON.stringify({ ok: true, saved: `${completed}/${todos.length} completed`, note: note() })
+  return JSON.stringify({ ok: true, saved: `${completed}/${todos.length} completed`, note: note() + rest })
 
   function note(): string {
     if (current) {

@@ -29,7 +29,7 @@ export const askLinkedChat: PageTool = {
       result: JSON.stringify(fields),
     })
     if (!found) {
-      const titles = linked.map(({ title }) => title).join(", ") || "(none)"
+      const titles = linked.map(({ id, title }) => `${title} (id ${id})`).join(", ") || "(none)"
       return answer({ ok: false, error: `No linked chat matches "${textOf(args.chat)}". Linked: ${titles}` })
     }
     const question = textOf(args.question).trim()

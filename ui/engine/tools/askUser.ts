@@ -1,3 +1,4 @@
+import { listOf } from "../../../common/json.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { flag, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { normalizeQuestions } from "../fences/questions.ts"
@@ -35,10 +36,11 @@ export const askUser: PageTool = {
         "ask_user needs questions:[{question, options:[{label, description?}]}] - nothing usable was provided.",
       )
     }
+    const leftOut = listOf(args.questions).length - questions.length
     return endWithCard(
       run,
       { kind: "question", questions },
-      "Question card shown to the user. This turn ends here; their answer arrives as the next user message.",
+      `Question card shown to the user. This turn ends here; their answer arrives as the next user message.${leftOut > 0 ? ` A card holds ${questions.length} questions, so the last ${leftOut} were not asked.` : ""}`,
     )
   },
 }

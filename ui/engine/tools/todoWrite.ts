@@ -2,7 +2,7 @@ import { toolError } from "../../../common/tools/result.ts"
 import { choice, list, record, text, toolSchema } from "../../../common/tools/schema.ts"
 import { changeChat } from "../../state/changes.ts"
 import { useAppStore } from "../../state/store.ts"
-import { normalizeTodos, todoWriteResult } from "../fences/todoList.ts"
+import { keptTodos, normalizeTodos, todoWriteResult } from "../fences/todoList.ts"
 import type { PageTool } from "./pageTool.ts"
 
 export const todoWriteSchema = toolSchema(
@@ -28,7 +28,7 @@ export const todoWrite: PageTool = {
         "todo_write needs todos:[{content, status}] with at least one item - nothing usable was provided.",
       )
     }
-    useAppStore.setState((state) => changeChat(state, chatId, { todos }))
+    useAppStore.setState((state) => changeChat(state, chatId, { todos: keptTodos(todos) }))
     return { ok: true, result: todoWriteResult(todos) }
   },
 }

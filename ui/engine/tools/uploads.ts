@@ -3,6 +3,7 @@ import { calledVaults, vaultOfNote } from "../../../common/notes/selectedVaults.
 import type { HostResult } from "../../../common/records/account.ts"
 import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { uploadSchemas } from "../../account/uploadTools.ts"
+import { resolveLibraryDocRef } from "../../automation/assistant/references.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { PageTool } from "./pageTool.ts"
 
@@ -18,9 +19,8 @@ export const uploads: PageTool = {
       return uploaded(note, await state.uploadMemoryNoteToCloud(note, vault.id))
     }
     const wanted = textOf(args.id).trim() || textOf(args.title).trim()
-    const named = (text: string) => text.toLowerCase() === wanted.toLowerCase()
-    const document = state.library.find(({ id }) => named(id)) ?? state.library.find(({ title }) => named(title))
-    if (!wanted || !document) return toolError(`No Library document matches "${wanted}".`)
+    const document = resolveLibraryDocRef(state, wanted)
+    if (!document) return toolError(`No Library document matches "${wanted}".`)
     return uploaded(document.title, await state.uploadLibraryDocToCloud(document.id))
   },
 }

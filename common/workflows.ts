@@ -44,17 +44,19 @@ export interface WorkflowTexts {
 
 /** Puts in what names in double braces stand for. A name that means nothing stays as it is. */
 export function fillWorkflowTemplate(text: string, { input, previous, variables }: WorkflowTexts): string {
-  return text.replace(/\{\{\s*([\w.]+)\s*\}\}/g, (placeholder, name: string) => {
+  // A step's output may have any name: "übersicht", "draft-letter".
+  return text.replace(/\{\{\s*([^{}\n]+?)\s*\}\}/g, (placeholder, name: string) => {
     const key = name.toLowerCase()
     if (key === "input" || key === "prompt") return input
     if (key === "prev" || key === "previous" || key === "text") return previous
-    return key.startsWith("var.") ? variableNamed(variables, name.slice(4)) : placeholder
+    return key.startsWith("var.") ? variableNamed(variables, name.slice(4).trim()) : placeholder
   })
 }
 
 function variableNamed(variables: Readonly<Record<string, string>>, name: string): string {
   if (Object.hasOwn(variables, name)) return variables[name]!
-  const similar = Object.keys(variables).find((known) => known.toLowerCase() === name.toLowerCase())
+  const form = (one: string) => one.trim().normalize().toLowerCase()
+  const similar = Object.keys(variables).find((known) => form(known) === form(name))
   return similar === undefined ? "" : variables[similar]!
 }
 
@@ -65,9 +67,10 @@ export const stepTask = (step: WorkflowStep, texts: WorkflowTexts): string =>
 /** The user message of one sub-agent of a team. */
 export function agentTask(agent: WorkflowHelper, sharedInstructions: string | undefined, texts: WorkflowTexts): string {
   const { input, previous } = texts
+  const filled = (instructions = "") => fillWorkflowTemplate(instructions, texts).trim()
   const sections = [
-    ["Your investigation task", agent.instructions || "(no specific instructions)"],
-    ["Shared context for all sub-agents", sharedInstructions?.trim()],
+    ["Your investigation task", filled(agent.instructions) || "(no specific instructions)"],
+    ["Shared context for all sub-agents", filled(sharedInstructions)],
     ["Overall workflow input", input.trim()],
     ["Output of the previous block", previous.trim() && previous !== input && previous],
   ] as const

@@ -65,6 +65,18 @@ test("each step gets what the one before has made, and the last one's output is 
   ])
 })
 
+test("an output can have any name, and helpers are given it too", async () => {
+  const agents = [{ id: "a", name: "A", model: "", instructions: "Check {{var.Draft-Letter}} {{anrede}}" }]
+  const steps = [
+    step({ title: "Find", instructions: "Find", outputVar: "übersicht" }),
+    step({ title: "Write", instructions: "Write {{ var.Übersicht }}", outputVar: "draft-letter" }),
+    step({ type: "subagent", title: "Team", agents, sharedInstructions: "From {{var.übersicht}}" }),
+  ]
+  const { asked } = await run(steps, [{ text: "facts" }, { text: "letter" }, { text: "fine" }])
+  assert.equal(asked[1], "user: Write facts")
+  assert.match(asked[2]!, /Check letter \{\{anrede\}\}\n\n.*\nFrom facts/)
+})
+
 test("an output that went beside a file of the user's is told to the next step and in the result", async () => {
   const steps = [
     step({ title: "Note", instructions: "Note", outputFile: "diary.md" }),

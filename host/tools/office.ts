@@ -79,7 +79,7 @@ export function officeToolsWith(
           row_before: list(text(), "Likewise before that row."),
           delete_row: flag("Delete the table row that the paragraph stands in."),
         }),
-        "Done in order; numbers count in the document as the edits before have left it.",
+        "Done in order; numbers count in the document as the edits before have left it. From the last place to the first, those that you have read stay right.",
       ),
       track_changes: flag(
         "Write the edits as changes that someone can accept or reject. Default: as the document is set.",

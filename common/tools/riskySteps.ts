@@ -1,5 +1,5 @@
 import { asText, type JsonRecord } from "../json.ts"
-import { CLEARED, DANGEROUS, DANGEROUS_ELSEWHERE } from "./riskyWords.ts"
+import { CLEARED, COMMAND, DANGEROUS, DANGEROUS_ELSEWHERE } from "./riskyWords.ts"
 
 /** The key that sends in most programs. */
 const SENDING_KEY = /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i
@@ -9,15 +9,24 @@ const SEARCHES = /^[^\p{L}#.[]*search (?!.*\band\b)[\p{L} .…]+$/iu
 
 /** Judges the name, label, selector or key of a control; "btnSend" and "#submit-order" are read as words. */
 export function isRiskyControl(control: string): boolean {
+  const forms = formsOf(control)
+  const isLike = (pattern: RegExp) => forms.some((form) => pattern.test(form))
+  if (SEARCHES.test(forms[0])) return false
+  return isLike(DANGEROUS) || isLike(SENDING_KEY) || (isLike(DANGEROUS_ELSEWHERE) && !CLEARED.test(forms[0]))
+}
+
+/** The same for a row, a card or a link, which show subjects and titles: "Reply all" is a command there, "Your order" none. */
+const isRiskyTitle = (title: string): boolean =>
+  isRiskyControl(title) && formsOf(title).some((form) => COMMAND.test(form))
+
+function formsOf(control: string): readonly [name: string, ...others: string[]] {
   const name = control.normalize("NFC")
   const words = name.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
   // Without a price, an arrow, or what a selector has around it. But "3 Antworten" are a list, and "Deel 2" is a book.
   const alone = /^(?:\d+ \p{L}+|deel \d+)$/iu.test(name)
     ? ""
     : words.replace(/[^\p{L}]+|\b(?:btn|button|chf|eur|gbp|usd)\b/giu, " ").trim()
-  const isLike = (pattern: RegExp) => [name, words, alone].some((one) => pattern.test(one))
-  if (SEARCHES.test(name)) return false
-  return isLike(DANGEROUS) || isLike(SENDING_KEY) || (isLike(DANGEROUS_ELSEWHERE) && !CLEARED.test(name))
+  return [name, words, alone]
 }
 
 /**
@@ -72,10 +81,10 @@ export const BROWSER_STEPS = {
   forward: "nothing",
 } as const satisfies Readonly<Record<string, Effect>>
 
-/** A control as its page or program tells of it, whatever a step calls it. */
+/** A control as its page or program tells of it, whatever a step calls it. Nothing: it can't be told yet. */
 export interface NamedControl {
   readonly label?: string
-  /** A press on a field only puts the caret there. Links, rows and the like are neither. */
+  /** A press on a field only puts the caret there. Links, rows and cards are neither. */
   readonly kind?: "button" | "field"
 }
 
@@ -86,41 +95,44 @@ export interface StepControl extends NamedControl {
 
 /** Whether a step on a web page may send or delete something. */
 export function isRiskyBrowserStep(step: JsonRecord, control: StepControl = {}): boolean {
-  return isRisky(BROWSER_STEPS, step, [step.text, step.match, step.selector, step.key], control)
+  // What is typed is no name.
+  const text = BROWSER_STEPS[stepType(step) as keyof typeof BROWSER_STEPS] === "type" ? "" : step.text
+  return isRisky(BROWSER_STEPS, step, [text, step.match, step.selector], control)
 }
 
 /** The same for a step in a program of the desktop. */
 export function isRiskyDesktopStep(step: JsonRecord, control: StepControl = {}): boolean {
-  return isRisky(DESKTOP_STEPS, step, [step.name, step.name_contains, step.automation_id, step.key], control)
+  return isRisky(DESKTOP_STEPS, step, [step.name, step.name_contains, step.automation_id], control)
 }
 
 function isRisky(
   effects: Readonly<Record<string, Effect>>,
   step: JsonRecord,
   names: readonly unknown[],
-  control: StepControl,
+  { drop, ...control }: StepControl,
 ): boolean {
   const type = stepType(step)
-  const label = judgedLabel(step.mark, control)
   switch (Object.hasOwn(effects, type) ? effects[type]! : "press") {
     case "nothing":
       return false
     case "click":
-      return namesRisk(...names, control.kind === "field" ? "" : label)
+      return control.kind !== "field" && namesRisk(names, control)
     case "press":
-      return namesRisk(...names, label)
+      return isRiskyControl(asText(step.key)) || namesRisk(names, control)
     case "type": {
       const sends = step.submit || step.enter || (type === "keys" && /[\r\n]/.test(asText(step.text ?? step.value)))
-      return Boolean(sends) && namesRisk(...names, label)
+      return Boolean(sends) && namesRisk(names, control)
     }
     case "drop":
-      return namesRisk(step.to_name, step.to_text, step.to_selector, judgedLabel(step.to_mark, control.drop))
+      return namesRisk([step.to_name, step.to_text, step.to_selector], drop)
   }
 }
 
-/** By a selector or a place, where links and rows are pressed all the time, only buttons are judged by their words. */
-const judgedLabel = (mark: unknown, { label, kind }: NamedControl = {}): string | undefined =>
-  isGiven(mark) || kind === "button" ? label : ""
+/** By what stands on the control, however a step names it. A selector can tell more than a button's "Yes". */
+function namesRisk(names: readonly unknown[], { label = "", kind }: NamedControl = {}): boolean {
+  if (!kind && /\p{L}/u.test(label)) return isRiskyTitle(label)
+  return [...names, label].map(asText).some(isRiskyControl)
+}
 
 export const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== ""
 
@@ -129,5 +141,3 @@ export const stepType = (step: JsonRecord): string =>
   asText(step.type || step.action)
     .toLowerCase()
     .replaceAll("-", "_")
-
-const namesRisk = (...controls: readonly unknown[]): boolean => controls.map(asText).some(isRiskyControl)

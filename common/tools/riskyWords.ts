@@ -5,20 +5,21 @@ export const DANGEROUS =
 /**
  * The same as it stands on buttons elsewhere: a row for each meaning, with German, French, Spanish, Portuguese, Italian,
  * Dutch and Polish in this order. A word that is also the name of a list, a link or something harmless counts only alone
- * (^…$), in front (^) or together with others.
+ * (^…$), in front (^) or together with others; one that is harmless in another of these languages, only with what it acts
+ * on: "Wissen" is a section of German newspapers, and "Transferir" a download in Portugal.
  */
 const COUNTERPARTS = `
 senden|absenden|einsenden|versenden|(?:ab|ver)schicken | envoyer|expédier | enviar | enviar | invia|inviare|spedisci | verzenden|verzend|versturen|verstuur|sturen|^stuur$|^stuur (?:een )?bericht | wyślij|^prześlij$
 einreichen|übermitteln|abgeben | soumettre | presentar (?:la )?solicitud | submeter | invia | indienen|^dien in | złóż wniosek
 veröffentlichen|^posten$ | publier | publicar|postear | publicar|postar | ^pubblica | publiceren|publiceer|^plaatsen$|^plaats (?:een |je )?(?:reactie|bericht) | opublikuj|publikuj
-bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|^betaal$|betaal (?:nu|met)|en betaal | zapłać|płacę
-überweisen|überweisung (?:ausführen|beauftragen) | ^virer|(?:effectuer|valider) (?:le |un )?virement | ^transferir$|transferir (?:dinero|fondos)|(?:hacer|realizar) (?:una )?transferencia | transferir (?:dinheiro|fundos)|(?:agendar|autorizar|concluir|efetuar|fazer|finalizar|realizar) (?:a |uma )?transferência | trasferisci|(?:effettua|esegui|fai) (?:il |un )?bonifico | overmaken|overboeken|^overschrijven$|^maak over | przelej|wykonaj przelew
-bestellen | commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel$|bestel nu|plaats bestelling | zamów|zamawiam
+bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | ^payer$|payer (?:avec|en|maintenant|mon|ma|par)|(?:et|à) payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|^betaal$|betaal (?:nu|met)|en betaal | zapłać|płacę
+überweisen|überweisung (?:ausführen|beauftragen) | ^virer|(?:effectuer|valider) (?:le |un )?virement | transferir (?:dinero|fondos|saldo)|(?:hacer|realizar) (?:una )?transferencia | transferir (?:dinheiro|fundos)|(?:agendar|autorizar|concluir|efetuar|fazer|finalizar|realizar) (?:a |uma )?transferência | trasferisci|(?:effettua|esegui|fai) (?:il |un )?bonifico | overmaken|overboeken|^overschrijven$|^maak over | przelej|wykonaj przelew
+bestellen | ^commander$|commander (?:en ligne|et|maintenant)|(?:et|à) commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel$|bestel nu|plaats bestelling | zamów|zamawiam
 zur kasse | passer à la caisse | ir a (?:la )?caja | fechar pedido | alla cassa|procedi all['’]acquisto | afrekenen|naar de kassa | do kasy
 ^(?:buchen|kaufen|reservieren)$ | ^(?:acheter|réserver)$ | ^(?:comprar|reservar)$ | ^(?:comprar|reservar)$ | acquista|^prenota$ | ^(?:kopen|reserveren|reserveer)$ | kupuję|(?:za)?rezerwuj
 (?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren) | (?:acheter|réserver) maintenant | (?:comprar|reservar) (?:ahora|ya) | (?:comprar|reservar) (?:agora|já) | (?:compra|prenota) (?:ora|adesso|subito) | (?:boek|koop|reserveer) nu|nu kopen | kup teraz
 (?:bestellung|buchung|kauf|reservierung|zahlung) (?:abschließen|aufgeben) | (?:passer|valider|finaliser) .{0,6}(?:commande|réservation|paiement|achat) | (?:realizar|hacer|tramitar|finalizar|completar) .{0,3}(?:pedido|compra|reserva|pago) | (?:fazer|concluir) .{0,2}(?:encomenda|pedido|compra|reserva|pagamento) | (?:completa|concludi|effettua) .{0,3}(?:ordine|acquisto|pagamento|prenotazione) | (?:bestelling|betaling|boeking|reservering) (?:afronden|plaatsen) | złóż zamówienie
-löschen | supprimer|effacer | eliminar|borrar|suprimir | eliminar|excluir|apagar|deletar | elimina|eliminare|cancella | verwijder|verwijderen|wissen | usuń|skasuj
+löschen | supprimer|effacer | eliminar|borrar|suprimir | eliminar|excluir|apagar|deletar | elimina|eliminare|cancella | verwijder|verwijderen|(?<=\\S )(?<!(?:das|mehr|mein|unser|zum?) )wissen$ | usuń|skasuj
 entfernen | retirer|enlever | quitar | ^remover | rimuovi|rimuovere | verwijderen | usuń
 verwerfen | abandonner | descartar | descartar | scarta | wijzigingen verwerpen|weggooien | odrzuć zmiany|porzuć
 archivieren | archiver | archivar | arquivar | archivia | archiveren|archiveer | archiwizuj|zarchiwizuj
@@ -40,9 +41,23 @@ export const DANGEROUS_ELSEWHERE = new RegExp(
   "iu",
 )
 
+const THE_SAME =
+  "alle[ns]?|aktiven?|d[ae]s|de[nr]?|die|diese[nrs]?|meine|tou(?:te)?s|l[ae]s?|mes|ces|cette|du|tod[ao]s|los|el|mis|est[aeo]s?|[ao]s?|meus|tutt[ei]|i|gli|il|lo|quest[aei]|het|deze|mijn|wszystkie|te|moje"
+const SIFTED =
+  "(?:filt(?:ers?|res?|ros?|ri|ry?)|formatierung|mise en forme|formatage|formato|formatação|formattazione|opmaak|formatowanie|suche|recherche|búsqueda|pesquisa|ricerca|zoekopdracht)(?!\\p{L})"
+
 /**
- * A search, a filter or a formatting that is taken away, in a few words: other languages have no word of their own for
- * "clear". Selectors have other signs.
+ * A search, a filter or a formatting that is taken away, and nothing beside it: other languages have no word of their own
+ * for "clear". Selectors have other signs.
  */
-export const CLEARED =
-  /^(?=\S+(?: \S+){0,2}$)[^#.[>]*(?<!\p{L})(?:filt(?:ers?|res?|ros?|ri|ry?)|formatierung|formatage|formatação|formattazione|opmaak|formatowanie|suche|recherche|búsqueda|pesquisa|ricerca|zoekopdracht)(?!\p{L})[^#.[>]*\.*$/iu
+export const CLEARED = new RegExp(
+  `^(?:[^\\s#.[>]+ )?(?:(?:${THE_SAME}) )*${SIFTED}(?!.*(?:[,&]| (?:en|et?|i|und|y) )(?! ?(?:(?:${THE_SAME}) )*${SIFTED}))[^#.[>]*\\.*$`,
+  "iu",
+)
+
+/** When a command is carried out, and for whom. */
+const ALONG =
+  "now|later|all|jetzt|sofort|später|alle[ns]?|(?:kosten|zahlungs)pflichtig|verbindlich|maintenant|plus tard|à tous|tout|ahora|ya|más tarde|a todos|todo|agora|já|mais tarde|tudo|ora|adesso|subito|più tardi|a tutti|tutto|nu|teraz|później|wszystk(?:im|o)|and|und|et?|y|en|i"
+
+/** A text that is nothing but a command: "Reply all", "Jetzt bezahlen", but not "Your order" or "Buy milk". */
+export const COMMAND = new RegExp(`^(?:(?:${ALONG}|${DANGEROUS.source}|${DANGEROUS_ELSEWHERE.source})(?: |$))+$`, "iu")

@@ -117,6 +117,7 @@ test.each([
   ],
   ["browser_act", { actions: [{ type: "click", selector: "#go" }], _controls: [{ label: "Order status" }] }, false],
   ["browser_act", { actions: [{ type: "click", selector: "#go", _control: { label: "Pay" } }] }, false],
+  ["browser_act", { actions: [{ type: "type", match: "Search", text: "buy shoes", submit: true }] }, false],
   // A press on a text field only leads into it; Enter there may send.
   [
     "desktop_act",
@@ -129,6 +130,25 @@ test.each([
     true,
   ],
 ])("%s %j asks in auto: %s", (name, args, asks) => expect(needsApprovalInAuto(name, args)).toBe(asks))
+
+test.each([
+  ["Delete", true],
+  ["Reply all", true],
+  ["Jetzt bezahlen", true],
+  ["Pay now →", true],
+  ["Your order", false],
+  ["Can you share the plan?", false],
+  ["Buy milk", false],
+  ["Post office", false],
+])("a row, a card or a link that reads %s asks, however a step names it: %s", (label, asks) => {
+  const names = [{ text: label }, { selector: "#row .delete" }, { mark: 1 }, { x: 1, y: 1 }]
+  for (const name of names) {
+    const args = { actions: [{ type: "click", ...name }], _controls: [{ label }] }
+    expect(needsApprovalInAuto("browser_act", args)).toBe(asks)
+  }
+  const args = { actions: [{ type: "click", name: label }], _controls: [{ label }] }
+  expect(needsApprovalInAuto("desktop_act", args)).toBe(asks)
+})
 
 describe("folders of the application itself", () => {
   afterEach(() => setReadableFolders([]))

@@ -21,9 +21,11 @@ const BUTTONS = [
   ...["button", "image", "reset", "submit"].map((type) => `input[type=${type}]`),
   // A link that leads nowhere is there to be pressed.
   "a:not([href]), a[href='#'], a[href^='javascript:']",
+  "a[class*=btn i], a[class*=button i], a[data-method], [class*=menu i] li, [class*=dropdown i] li",
 ].join()
+const ROWS = "li, tr, article, [role=listitem], [role=option], [role=row]"
 const MAX_LABEL = 90
-/** A plain box that can be pressed and shows more than this is a row or a card. */
+/** A plain box that can be pressed and shows more than this is a card. */
 const MAX_BUTTON_LABEL = 30
 
 /** Tells what stands on the controls that steps mean, and changes nothing. */
@@ -42,7 +44,8 @@ function named(meant: MeantControl): NamedControl {
   if (element.matches(TEXT_FIELDS)) return { label: nameOf(element), kind: "field" }
   const words = wordsOn(element)
   const label = shortened(words || __label(element), MAX_LABEL)
-  const isButton = element.matches(BUTTONS) || (!element.matches(CONTROLS) && label.length <= MAX_BUTTON_LABEL)
+  const isPlain = !element.matches(CONTROLS) && !element.closest(ROWS)
+  const isButton = element.matches(BUTTONS) || (isPlain && label.length <= MAX_BUTTON_LABEL)
   return { label, ...(words && isButton && { kind: "button" }) }
 }
 

@@ -1,5 +1,5 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
-import type { NamedControl, StepControl } from "../../../common/tools/riskySteps.ts"
+import { isRiskyDesktopStep, type NamedControl, type StepControl } from "../../../common/tools/riskySteps.ts"
 import { type Caller, type Desktop, isOwnWindow, withDialog } from "./desktop.ts"
 import type { Area, Control, Pattern, ScreenWindow } from "./driver.ts"
 import { commonPart } from "./looking.ts"
@@ -135,10 +135,10 @@ export class Targets {
     return { window, control, point: [control.x, control.y] }
   }
 
-  /** What can be read on the control that a step means. One that is named in full says it itself. */
+  /** What can be read on the control that a step means. Where its full name is harmless, that is enough. */
   async nameOf(step: JsonRecord): Promise<NamedControl> {
     if (isGiven(step.mark)) return named(this.#marked(step.mark))
-    if (step.name) return {}
+    if (step.name && !isRiskyDesktopStep(step)) return {}
     if (controlName(step)) return named((await this.find(step)).control)
     const point = pointOf(step)
     return point ? named(await this.#controlAt(point, await this.windowOf(step))) : {}

@@ -115,8 +115,10 @@ test("a document becomes Markdown beside it, and what the user has written there
   put("terms.docx.md", read("terms.docx.md").replace("May", "June"))
   await expect(convert({ path: "terms.docx" })).rejects.toThrow("terms.md and terms.docx.md are other files")
   assert.include(read("terms.docx.md"), "June")
-  await convert({ path: "terms.docx", out: "terms.md" })
-  assert.match(read("terms.md"), /^# Terms/)
+  await expect(convert({ path: "terms.docx", out: "terms.md" })).rejects.toThrow("Read all of it first")
+  assert.equal(read("terms.md"), "My own notes")
+  for (let time = 0; time < 2; time++) await convert({ path: "terms.docx", out: "new.md" })
+  assert.match(read("new.md"), /^# Terms/)
 })
 
 test("a document from elsewhere is converted into the working folder, each of several of one name", async () => {

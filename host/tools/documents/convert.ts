@@ -8,7 +8,7 @@ import { insideRoot } from "../../files/guards.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { PictureReader } from "../../recognition/ocr.ts"
 import { programFolders } from "../env.ts"
-import { contentOf, noteRead, versionOf } from "../knownFiles.ts"
+import { contentOf, noteRead, refuseUnread, versionOf } from "../knownFiles.ts"
 import { MAX_OCR_PAGES as MAX_READ_PAGES, type PdfCalls, pdfThread } from "../pdfRead.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
@@ -51,7 +51,9 @@ export function convertDocumentWith(pdf: PdfCalls, texts: Converters["texts"]): 
       "path*": text("A document, or a folder of them."),
       images: flag("Also save the pages of PDF files as pictures. Default true."),
       ocr_max_pages: number(`How many scanned pages to read. Default ${DEFAULT_OCR_PAGES}, at most ${MAX_OCR_PAGES}.`),
-      out: text("The Markdown file to write, replacing what is there; for a folder the folder to write into."),
+      out: text(
+        "The Markdown file to write; another one there is replaced, once you have read it. For a folder the folder to write into.",
+      ),
       max_chars: number("For a single file: also answer the beginning of its text."),
     },
     async run(
@@ -103,6 +105,7 @@ async function convertOne(
     const way = await wayToReadOlder(path, job.folder)
     throw new Error(way ? `${path}: ${way}` : `${path} is no document that can be converted. Read it with read_file.`)
   }
+  if (out !== undefined && !(await mayReplace(job, out, path))) await refuseUnread(job, out)
   const { entry, markdown } = await convertFile(job, path, out ?? (await freeOutput(job, path, place)))
   const text = beginningOf(markdown)
   return { ok: true, files: [text ? { ...entry, text } : entry] }

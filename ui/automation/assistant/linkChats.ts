@@ -35,6 +35,10 @@ export const linkChats: AssistantTool = {
     if (found.length === 0) {
       throw new Error("No matching chats. Pass ids or exact titles from workspace_map or search_conversations.")
     }
+    // One that is left of several would lose all its links, or be told that it can't be linked to itself.
+    if (found.length === 1 && missing.length > 0) {
+      throw new Error(`No chat matches ${quoted(missing)}. Pass ids from workspace_map or search_conversations.`)
+    }
     return action === "link" ? link(found, missing, context) : unlink(found, missing, context)
   },
 }

@@ -26,10 +26,18 @@ function panelTargetById({ chats, terminals }: Panels, id: string): PanelTarget 
   return terminal && { id, kind: "terminal", label: terminal.label }
 }
 
+const referencesIn = (given: unknown): readonly string[] =>
+  typeof given === "string" ? [given] : listOf(given).map(textOf)
+
+/** The ids among them that no panel has. */
+export const missingPanels = (state: Panels, given: unknown): readonly string[] =>
+  referencesIn(given).filter(
+    (one) => !/^(?:all(?:_.+)?|terminals|chats)$/i.test(one.trim()) && !panelTargetById(state, one.trim()),
+  )
+
 /** The panels that a list of ids and keywords names, each once. */
 export function resolvePanelTargets(state: Panels, given: unknown): readonly PanelTarget[] {
-  const references = typeof given === "string" ? [given] : listOf(given).map(textOf)
-  const named = references.flatMap((reference) => {
+  const named = referencesIn(given).flatMap((reference) => {
     switch (reference.trim().toLowerCase()) {
       case "all":
         return [...terminalPanelTargets(state), ...chatPanelTargets(state)]

@@ -18,10 +18,17 @@ import {
   quoted,
   requireConsent,
   textIn,
+  unlessEmpty,
 } from "./assistantTool.ts"
 import { forgetOpened, showPanels } from "./openPanels.ts"
 import { commandNeedsConsent, dangerNote, isFreer, rightsOf } from "./ownRights.ts"
-import { chatPanelTargets, type PanelTarget, resolvePanelTargets, terminalPanelTargets } from "./panelTargets.ts"
+import {
+  chatPanelTargets,
+  missingPanels,
+  type PanelTarget,
+  resolvePanelTargets,
+  terminalPanelTargets,
+} from "./panelTargets.ts"
 import { forgetPrompted, isPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
 import { readChatPanel, readTerminalPanel } from "./readPanel.ts"
 import { summarizePanelOutput } from "./summarizePanel.ts"
@@ -110,8 +117,9 @@ export const sendToTargets: AssistantTool = {
     ) {
       throw new Error(`cancelled by user before sending to ${targets.length} panel(s)`)
     }
+    const not_found = unlessEmpty(missingPanels(state, args.targets))
     const sent = targets.map((target) => deliver(target, message, args.submit !== false))
-    return { count: sent.length, delivered: sent.filter(({ ok }) => ok).length, sent }
+    return { count: sent.length, delivered: sent.filter(({ ok }) => ok).length, sent, not_found }
   },
 }
 
@@ -196,7 +204,7 @@ export const readTargets: AssistantTool = {
     const reads = await mapWithConcurrency(targets, READS_AT_ONCE, (target) =>
       readTarget(target, args.summarize !== false, tail),
     )
-    return { count: reads.length, reads }
+    return { count: reads.length, reads, not_found: unlessEmpty(missingPanels(useAppStore.getState(), args.targets)) }
   },
 }
 
@@ -225,6 +233,7 @@ export const closeTargets: AssistantTool = {
     const { removeTile, closeTerminal, terminals, ...state } = useAppStore.getState()
     const targets = resolvePanelTargets({ ...state, terminals }, args.targets)
     if (targets.length === 0) throw new Error("no matching targets")
+    const not_found = unlessEmpty(missingPanels({ ...state, terminals }, args.targets))
     const atWork = targets.filter(({ id }) => terminals[id]?.isAlive && !isPrompted(id))
     if (atWork.length > 0) {
       await requireConsent(context, "destructive", {
@@ -241,7 +250,7 @@ export const closeTargets: AssistantTool = {
       forgetOpened(id)
     }
     const closed = targets.map(({ id, kind }) => ({ id, kind, ended: kind === "terminal" || undefined }))
-    return { count: targets.length, closed }
+    return { count: targets.length, closed, not_found }
   },
 }
 

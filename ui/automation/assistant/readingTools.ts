@@ -31,7 +31,7 @@ export const readEvents: AssistantTool = {
 export const readChat: AssistantTool = {
   schema: toolSchema(
     "read_chat",
-    "Read the full transcript of a chat by id or title WITHOUT opening it, so you can see what was discussed in another conversation. Returns the messages as text.",
+    "Read a chat by id or title WITHOUT opening it, so you can see what was discussed in another conversation. Returns its newest messages as text, and how many there are in all.",
     {
       "chat*": text("The chat id or exact title."),
       limit: number("Max most-recent messages to return (default 40, max 200)."),
@@ -77,13 +77,14 @@ export const listModels: AssistantTool = {
       [id, name, provider, orSlug].some((known) => known.toLowerCase().includes(query))
     const candidates = query ? [...models, ...orAllModels].filter(fits) : models
     const found = [...new Map(candidates.toReversed().map((model) => [model.id, model])).values()].reverse()
+    const more = found.length > limit ? ` These are only ${limit} of ${found.length}.` : ""
     return {
       count: Math.min(found.length, limit),
       scope: query ? "full catalogue (filtered)" : "the user's model picker",
       models: found.slice(0, limit).map(modelEntry),
       note: query
-        ? "Pass any of these ids to set_chat_config. A model with no effort_levels ignores the effort field."
-        : "These are the models in the picker. Pass a `query` to search the full catalogue.",
+        ? `Pass any of these ids to set_chat_config. A model with no effort_levels ignores the effort field.${more}`
+        : `These are the models in the picker. Pass a \`query\` to search the full catalogue.${more}`,
     }
   },
 }

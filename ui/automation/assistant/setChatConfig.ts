@@ -15,6 +15,7 @@ import {
   engineNamed,
   modelNamed,
   oneOf,
+  onOrOff,
   quoted,
   requireConsent,
   resolveAll,
@@ -161,7 +162,7 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
     return { told: `engine → ${engine}`, apply: (app, { id }) => app.setChatEngine(id, engine) }
   },
   fast_mode(given) {
-    const on = given !== "false" && Boolean(given)
+    const on = onOrOff(given, "fast_mode")
     return { told: `fast mode → ${on ? "on" : "off"}`, apply: (app, { id }) => app.setChatFastMode(id, on) }
   },
   deep_dive(given) {

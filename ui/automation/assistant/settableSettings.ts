@@ -1,5 +1,6 @@
 import type { Settings } from "../../../common/records/settings.ts"
 import { knownTimeZone } from "../../../common/timeZone.ts"
+import { onOrOff } from "./assistantTool.ts"
 
 /** The settings that the Assistant may read and change. A switch is on or off, also while nobody has set it. */
 const kinds = {
@@ -54,16 +55,9 @@ export const settableKeys = SETTABLE_SETTINGS.map((name) => (hints[name] ? `${na
   ", ",
 )
 
-const offWords = new Set(["", "0", "false", "no", "off", "null"])
-
 /** The value as the setting keeps it. Models write "false" and "1.2" as text now and then. */
 export function settingValue(setting: SettableSetting, value: unknown): unknown {
-  if (kinds[setting] === "switch")
-    return !offWords.has(
-      String(value ?? "")
-        .trim()
-        .toLowerCase(),
-    )
+  if (kinds[setting] === "switch") return onOrOff(value, setting)
   if (kinds[setting] === "number") {
     const number = typeof value === "string" && !value.trim() ? Number.NaN : Number(value)
     if (!Number.isFinite(number)) throw new Error(`"${setting}" needs a number.`)
@@ -74,6 +68,9 @@ export function settingValue(setting: SettableSetting, value: unknown): unknown 
     throw new Error(`"broadcastConfirm" is one of immediate, multi, always.`)
   }
   const text = String(value ?? "")
+  if (setting === "accent" && !/^#[\da-f]{6}$/i.test(text)) {
+    throw new Error(`"accent" is a hex color such as "#2a9d8f" (got "${text}").`)
+  }
   if (setting === "automationTimezone" && text && !knownTimeZone(text)) {
     throw new Error(
       `"${text}" is not a time zone. Use a name such as "America/Los_Angeles", or "" for this computer's.`,

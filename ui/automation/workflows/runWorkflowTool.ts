@@ -31,7 +31,7 @@ export const runWorkflow: PageTool = {
     const requested = asText(args.workflow) || asText(args.name)
     const workflow = findSavedWorkflow(workflows, requested)
     if (!workflow) {
-      const names = savedWorkflowList(workflows).map(({ name }) => name)
+      const names = savedWorkflowList(workflows).map(({ id, name }) => `${name} (id ${id})`)
       return toolError(
         `No saved workflow matches "${requested}" (an ambiguous name matches nothing on purpose). Saved: ${names.join(", ") || "(none)"}`,
       )

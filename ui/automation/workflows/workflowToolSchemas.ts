@@ -18,9 +18,10 @@ const agent = record({
 
 /** create_workflow has to make each of them. */
 const stepTypes = { llm: true, subagent: true } satisfies Readonly<Record<WorkflowStep["type"], true>>
+export const STEP_TYPES: readonly string[] = Object.keys(stepTypes)
 
 const step = record({
-  type: choice(Object.keys(stepTypes), 'Step type (default "llm"). Use "subagent" for a parallel fan-out.'),
+  type: choice(STEP_TYPES, 'Step type (default "llm"). Use "subagent" for a parallel fan-out.'),
   title: text('Short step label, e.g. "Draft the summary".'),
   instructions: text("llm step: what to do (full agent tool-loop). Use {{input}} / {{prev}} / {{var.NAME}} tokens."),
   model: text(

@@ -1,6 +1,6 @@
 import { nanoid } from "nanoid"
 import { freeName } from "../../../common/freeName.ts"
-import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { Workflow, WorkflowHelper, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
 import { stepInstructions } from "../../../common/workflows.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -23,6 +23,7 @@ import {
   deleteWorkflowSchema,
   listWorkflowsSchema,
   runWorkflowHint,
+  STEP_TYPES,
   scheduledRunsHint,
   scheduleWorkflowSchema,
 } from "./workflowToolSchemas.ts"
@@ -94,6 +95,8 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
   const name = textIn(args, "name") || existing?.name
   if (!name) throw new Error("name is required when creating a workflow.")
   const given = listOf(args.steps)
+  const strange = given.map((step) => asText(recordOf(step).type)).find((type) => type && !STEP_TYPES.includes(type))
+  if (strange) throw new Error(`A step's type is one of ${STEP_TYPES.join(", ")} (got "${strange}").`)
   if (!existing && given.length === 0) {
     throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }

@@ -25,10 +25,52 @@ async function open<Said>({ id }: LibraryEntry): Promise<Said> {
   return app.waitUntil<Said>("window.said")
 }
 
+/** What a mail program gets of it. */
+async function pasted(): Promise<string> {
+  await app.page(`{
+    const mail = Object.assign(document.createElement("div"), { contentEditable: "true" })
+    document.body.append(mail)
+    mail.addEventListener("paste", ({ clipboardData }) => {
+      window.mail = clipboardData.getData("text/html") || "nothing"
+      mail.remove()
+    })
+    window.mail = null
+    mail.focus()
+  }`)
+  await app.press("Control+v")
+  return app.waitUntil<string>("window.mail")
+}
+
 async function leave(): Promise<void> {
   await app.click("Back to Library (Esc)")
   await app.waitUntil("!document.querySelector('.doc-viewer')")
 }
+
+test("a mail gets the words of a document and not how they look here, unless the document says so itself", async () => {
+  const list = await app.bridge<LibraryEntry>(
+    "library.save",
+    { title: "Trip", kind: "markdown" },
+    "- [x] pass\n- [ ] map",
+  )
+  const green = await save("Green", "<body><p style='color: green'>Go</p></body>")
+  const copies: string[] = []
+  for (const { id } of [list, green]) {
+    await app.page(`${store}.loadLibrary().then(() => ${store}.openLibraryDoc("${id}"))`)
+    await app.click("Interact")
+    // Nothing outside the frame tells when its page is there.
+    const copy = async () => {
+      await app.click(".doc-frame iframe")
+      for (const key of ["a", "c"]) await app.press(`Control+${key}`)
+      return pasted()
+    }
+    await expect.poll(copy, { timeout: 15_000 }).toMatch(/pass|Go/)
+    copies.push(await copy())
+    await leave()
+  }
+  assert.match(copies[0]!, /<li>☑ +pass<\/li>\s*<li>☐ +map<\/li>/)
+  assert.notMatch(copies[0]!, /color/)
+  assert.match(copies[1]!, /color: rgb\(0, 128, 0\)/)
+})
 
 test("links and scripts leave the document in its place, and only what was pressed opens outside", async () => {
   // Each link lies in the middle of the page and makes way for the next.

@@ -4,6 +4,7 @@
  * call fails with a sentence that the document can show as it is.
  */
 
+import "./plainCopies.ts"
 import { keepDocument } from "./keepDocument.ts"
 import { keepListening } from "./keepListening.ts"
 import { keepPlace } from "./keepPlace.ts"

@@ -113,7 +113,10 @@ interface RowProps {
 const ListItem = memo(
   function ListItem({ item, number, live }: RowProps & { item: Tokens.ListItem; number: number | undefined }) {
     return (
-      <li className={cx(item.task && "task", bearingOf(item.text))} data-number={number}>
+      <li
+        className={cx(item.task && "task", bearingOf(item.text))}
+        data-number={number === undefined ? undefined : `${number}.`}
+      >
         <MarkdownBlocks blocks={item.tokens} live={live} />
       </li>
     )

@@ -18,7 +18,7 @@ function outline(node: Node): string {
   if (!(node instanceof HTMLElement)) return node instanceof Text ? node.data : ""
   const inner = [...node.childNodes].map(outline).join("")
   if (node.dataset.tex) return `⟦${node.dataset.tex.replace(/^\$+|\$+$/g, "")}⟧`
-  if (node.dataset.number) return `${node.dataset.number}. ${inner};`
+  if (node.dataset.number) return `${node.dataset.number} ${inner};`
   if (node.matches("a")) return `[${inner}→${node.getAttribute("href")}]`
   if (node.matches("br")) return "/"
   if (node.matches("sup, sub")) return `^${inner}^`

@@ -1,12 +1,12 @@
 import "./markdown.css"
 import { memo, useEffect, useRef, useState } from "react"
+import { copySelection } from "../../../common/documents/frame/selectedText.ts"
 import { isSentenceFromTheRight } from "../../../common/textDirection.ts"
 import { cx, useWasEver } from "../../kit/index.ts"
 import { closeOpenMarks } from "./closeOpenMarks.ts"
 import { KeptSelection } from "./KeptSelection.tsx"
 import { MarkdownBlocks } from "./MarkdownBlock.tsx"
 import { type ParsedMarkdown, parseMarkdown, readAgain } from "./parseMarkdown.ts"
-import { copySelection } from "./selectedText.ts"
 
 interface MarkdownViewProps {
   text: string

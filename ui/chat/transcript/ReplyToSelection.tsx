@@ -1,9 +1,9 @@
 import { Reply } from "lucide-react"
 import { type RefObject, useEffect, useState } from "react"
+import { selectedText } from "../../../common/documents/frame/selectedText.ts"
 import { Button } from "../../kit/index.ts"
 import { textScale } from "../../kit/textScale.ts"
 import { useAppStore } from "../../state/store.ts"
-import { selectedText } from "../markdown/selectedText.ts"
 
 interface ReplyToSelectionProps {
   chatId: string

@@ -1,6 +1,8 @@
 import { useMemo, useRef } from "react"
 import { PMR_DOC_CSP } from "../../../common/documents/contentPolicy.ts"
 import { atHeadStart } from "../../../common/documents/docInject.ts"
+import plainCopies from "../../../common/documents/frame/plainCopies.ts?script"
+import { scriptTag } from "../../../common/documents/inspectorTag.ts"
 import { escapePreviewHtml, injectPreviewTheme, previewHtml } from "../../../common/documents/previewPages.ts"
 import { isFileKind } from "../../../common/fileKinds.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
@@ -45,13 +47,15 @@ const EMPTY_STORAGE = `<script>for (const name of ["localStorage", "sessionStora
   Object.defineProperty(window, name, { value })
 }</script>`
 
+const PLAIN_COPIES = scriptTag("plain-copies", plainCopies)
+
 /** Others may have written the page: it runs without an origin, and reaches nothing outside. */
 export function DocumentPage({ document, onLink }: DocumentPageProps) {
   const frame = useRef<HTMLIFrameElement>(null)
   const page = useMemo(() => {
     const html = document && previewHtml(document.doc_kind, document.content, document.title)
     const policy = `<meta http-equiv="Content-Security-Policy" content="${escapePreviewHtml(PMR_DOC_CSP)}">`
-    return html ? atHeadStart(injectPreviewTheme(html), policy + EMPTY_STORAGE + FOLLOW_LINKS) : html
+    return html ? atHeadStart(injectPreviewTheme(html), policy + EMPTY_STORAGE + FOLLOW_LINKS + PLAIN_COPIES) : html
   }, [document])
   useFrameMessages(frame, (data) => {
     const link = typeof data === "object" && data !== null && "link" in data ? data.link : undefined

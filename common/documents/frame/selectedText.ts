@@ -1,4 +1,5 @@
-import type { ClipboardEvent } from "react"
+/** What is copied out of a chat, a note or a document: its words as they were written, and nothing of how they look here. */
+const PAGES = ".prose, .message, .pmr-doc-page"
 
 /** What is selected, as it was written: a formula is its TeX, a list has its numbers, and code has no label. */
 export function selectedText(): string {
@@ -6,16 +7,18 @@ export function selectedText(): string {
   return copy ? textOf(copy) : ""
 }
 
+type CopyEvent = Pick<ClipboardEvent, "target" | "defaultPrevented" | "clipboardData" | "preventDefault">
+
 /** Answers a copy event with that text. Fields copy for themselves. */
-export function copySelection(event: ClipboardEvent): void {
+export function copySelection(event: CopyEvent): void {
   const isInField = event.target instanceof Element && event.target.closest("input, textarea")
   const copy = event.defaultPrevented || isInField ? null : selectedCopy()
   if (!copy) return
   event.preventDefault()
-  event.clipboardData.setData("text/plain", textOf(copy))
+  event.clipboardData?.setData("text/plain", textOf(copy))
   // Programs that take the markup number their lists themselves.
-  for (const number of copy.querySelectorAll("[data-added]")) number.remove()
-  event.clipboardData.setData("text/html", copy.innerHTML)
+  for (const number of copy.querySelectorAll("li [data-added]")) number.remove()
+  event.clipboardData?.setData("text/html", copy.innerHTML)
 }
 
 function selectedCopy(): HTMLElement | null {
@@ -27,12 +30,19 @@ function selectedCopy(): HTMLElement | null {
   if (last) range.setEndAfter(last)
 
   const content = range.cloneContents()
-  for (const unread of content.querySelectorAll("figcaption, iframe")) unread.remove()
+  for (const unread of content.querySelectorAll("figcaption, iframe, script, style")) unread.remove()
   for (const formula of content.querySelectorAll<HTMLElement>("[data-tex]")) {
     formula.replaceChildren(formula.dataset.tex ?? "")
   }
-  for (const item of content.querySelectorAll<HTMLElement>("li[data-number]")) {
-    const number = Object.assign(document.createElement("span"), { textContent: `${item.dataset.number}. ` })
+  for (const button of content.querySelectorAll("button")) {
+    if (!button.textContent && !button.querySelector("img")) button.remove()
+  }
+  for (const tick of content.querySelectorAll<HTMLElement>(".tick, input[type=checkbox]")) {
+    const isDone = tick instanceof HTMLInputElement ? tick.checked : tick.ariaLabel === "Done"
+    tick.replaceWith(isDone ? "☑ " : "☐ ")
+  }
+  for (const item of content.querySelectorAll<HTMLElement>("[data-number]")) {
+    const number = Object.assign(document.createElement("span"), { textContent: `${item.dataset.number} ` })
     number.dataset.added = ""
     if (item.textContent) (item.firstChild instanceof HTMLParagraphElement ? item.firstChild : item).prepend(number)
   }
@@ -43,7 +53,7 @@ function selectedCopy(): HTMLElement | null {
 
 /** The elements around a passage decide how its blanks, lines and cells read. */
 function withSurroundings(content: Node, around: Element | null): Node {
-  if (!around?.closest(".prose, .message")) return content
+  if (!around?.closest(PAGES)) return content
   const shell = around.cloneNode(false)
   shell.appendChild(content)
   return withSurroundings(shell, around.parentElement)

@@ -257,6 +257,7 @@ export interface HiddenPage {
 export type RefusedByPage =
   /** A question is answered "no". */
   | { readonly kind: "message" | "question"; readonly text: string }
+  | { readonly kind: "files" }
   | { readonly kind: "window"; readonly url: string }
   | { readonly kind: "download"; readonly url: string; readonly name: string }
 

@@ -23,3 +23,14 @@ export async function resolveSteps(name: string, args: JsonRecord, caller: strin
     apps: listOf(answer?.apps).flatMap((app) => textOf(recordOf(app).process) || []),
   }
 }
+
+/** A web page closes when it is idle, which it is not while a question about it is open. */
+export async function whilePageStays<Answer>(name: string, caller: string, answer: Promise<Answer>): Promise<Answer> {
+  if (name !== "browser_act") return answer
+  const asking = setInterval(() => void resolveSteps(name, {}, caller), 60_000)
+  try {
+    return await answer
+  } finally {
+    clearInterval(asking)
+  }
+}

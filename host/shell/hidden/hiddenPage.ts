@@ -46,6 +46,7 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
     if (type !== "beforeunload") refused.call({ kind: type === "alert" ? "message" : "question", text: message })
   })
   session.on("Page.windowOpen", ({ url }) => refused.call({ kind: "window", url }))
+  session.on("Page.fileChooserOpened", () => refused.call({ kind: "files" }))
   session.on("Page.downloadWillBegin", ({ url, suggestedFilename }) =>
     refused.call({ kind: "download", url, name: suggestedFilename }),
   )
@@ -153,6 +154,7 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
 
   session.tell("Page.enable")
   session.tell("Page.setLifecycleEventsEnabled", { enabled: true })
+  session.tell("Page.setInterceptFileChooserDialog", { enabled: true })
   session.tell("Runtime.enable")
   session.tell("Log.enable")
   session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })

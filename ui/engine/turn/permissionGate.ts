@@ -17,6 +17,7 @@ import {
   withCallFacts,
 } from "../../tools/permissions.ts"
 import { replacesFile } from "../../tools/replacesFile.ts"
+import { whilePageStays } from "../../tools/resolveSteps.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
 import { givenToChat, libraryFiles } from "./chatReads.ts"
@@ -68,7 +69,7 @@ export function createPermissionGate(
         },
       }),
     )
-    const isApproved = await answer
+    const isApproved = await whilePageStays(call.name, turn.chatId, answer)
     useAppStore.getState().resolveToolApproval(token, isApproved)
     if (isApproved) changeable.push(...placesChangedBy(call.name, args))
     if (isApproved && newApps?.length) rememberApps(turn.chatId, newApps)

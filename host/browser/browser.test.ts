@@ -224,6 +224,45 @@ test("waits for who was searched for, and takes no search box for them", async (
   assert.equal(await said(), "to Zoe,")
 })
 
+const long = "word ".repeat(3000)
+const typed: readonly [step: Record<string, unknown>, held: unknown, error?: string][] = [
+  [{ type: "type", match: "Day", text: "31.03.2026" }, "2026-03-31"],
+  [{ type: "keys", match: "Day", text: "12/24/2026" }, "2026-12-24"],
+  [{ type: "type", match: "Day", text: "03/04/2026" }, "2026-12-24", "in the form 2026-03-31"],
+  [{ type: "keys", match: "Hour", text: "9:15 pm" }, "21:15"],
+  [{ type: "keys", match: "Amount", text: "12,5" }, "", "in the form 1200.5"],
+  [{ type: "type", match: "Letter", text: "Dear Ann,\n\nGrüße 👋\nBen" }, "Dear Ann,\n\nGrüße 👋\nBen"],
+  [{ type: "type", match: "Letter", text: " C.", clear: false }, "Dear Ann,\n\nGrüße 👋\nBen C."],
+  [{ type: "type", match: "Letter", text: "" }, ""],
+  [{ type: "type", match: "Stamp", text: "Ben" }, "", "did not take the whole text"],
+  [{ type: "type", match: "First", text: long }, long],
+  [{ type: "type", match: "First", text: "x".repeat(200_001) }, long, "Nothing was typed"],
+]
+test("types whole texts into fields of every kind, and says what they did not take", async () => {
+  await open("/stay")
+  for (const [step, held, error = ""] of typed) {
+    const [result] = await act([step])
+    const { content } = await ask("read", "chat", { selector: `[aria-label=${step.match}]`, max_chars: 20_000 })
+    assert.deepEqual([result?.ok, content], [!error, held], JSON.stringify(result).slice(0, 500))
+    assert.include(result?.error ?? "", error)
+  }
+  await act([
+    { type: "click", text: "Guests" },
+    { type: "keys", match: "Second", text: "Ann and her whole family", delay_ms: 20 },
+  ])
+  assert.equal((await ask("read", "chat", { selector: "[aria-label=Second]" })).content, "Ann and her whole family")
+  assert.include(JSON.stringify(await act([{ type: "click", text: "Passport", after_ms: 300 }])), "uploads none")
+})
+
+test("reads prices as they are shown, and says what it leaves out", async () => {
+  await open("/stay")
+  const { content } = await ask("read", "chat")
+  assert.equal(content, "Room $19<sup>99</sup>, was ~~$80~~$60\n\nBed $24<sup>50</sup>")
+  assert.equal((await ask("read", "chat", { selector: "body" })).frames_left_out, 1)
+  const { count, truncated, links } = await ask("read", "chat", { mode: "links" })
+  assert.deepEqual([count, truncated, (links as unknown[]).length], [320, true, 300])
+})
+
 test("tells what has become of a step that the page did not take", async () => {
   const steps = [
     [{ type: "click", text: "Buy" }, '"Buy" was not pressed: "Our newsletter" lies over it'],

@@ -16,7 +16,8 @@ import {
 import { waitForSelector } from "./waitForSelector.ts"
 
 const MAX_ACTIONS = 12
-const MAX_TYPE_LEN = 4000
+/** No page of a wiki is as long. */
+const MAX_TYPE_LEN = 200_000
 const ACTION_NAMES =
   "click, double_click, right_click, hover, drag, type, keys, select, press, scroll, wait, back, forward"
 
@@ -108,6 +109,8 @@ function describeRefused(refused: RefusedByPage): string {
       return `The page said: "${refused.text.slice(0, 500)}"`
     case "question":
       return `The page asked "${refused.text.slice(0, 500)}" and was answered "no": this browser confirms nothing.`
+    case "files":
+      return "The page asked for a file, and this browser uploads none. desktop_act can, in a browser window of the user's."
     case "window":
       return `The page wanted to open ${refused.url || "a new window"} in a new window, which this browser does not do. browser_open can open an address.`
     case "download":
@@ -338,35 +341,47 @@ async function showCursor({ cursor, announce }: ActionHooks, point: Point, click
 // ---- fields and keys ----
 
 async function typeStep(step: JsonRecord, place: Place): Promise<Outcome> {
-  const request = {
-    do: "type",
-    target: fieldOf(step),
-    value: typedText(step),
-    clear: step.clear !== false,
-    submit: wantsSubmit(step),
-  } as const
-  return answered(await onceThere(place, request))
+  const { page, hooks, stop } = place
+  const value = typedText(step)
+  if (value.length > MAX_TYPE_LEN) return { ...failed(TOO_LONG), atOnce: true }
+  const submit = wantsSubmit(step)
+  const request = { do: "type", target: fieldOf(step), value, clear: step.clear !== false, submit } as const
+  const answer = answered(await onceThere(place, request))
+  if (answer.byKeys) return keysStep({ ...step, clear: true }, place)
+  // An editor has no form that could be sent: Enter is left to it.
+  if (!answer.ok || !submit || "submitted" in answer) return answer
+  stop.throwIfAborted()
+  await hooks.announce?.().catch(() => {})
+  await pressKey(page, "Enter")
+  return { ...answer, submitted: true }
 }
+
+/** Enter may have led to another page. */
+const HAS_LEFT = { ok: true }
+const TOO_LONG = `Nothing was typed: the text has more than ${MAX_TYPE_LEN} characters. Enter it in pieces, with \`clear: false\`.`
 
 async function keysStep(step: JsonRecord, place: Place): Promise<Outcome> {
   const { page, hooks, stop } = place
-  const target = fieldOf(step)
-  if (isNamed(target)) {
-    const field = await onceThere(place, { do: "focus", target, clear: step.clear === true })
-    if (!field.ok) return { ...failed(asText(field.error) || "element not found"), atOnce: true }
-    await hooks.cursor?.({ x: Number(field.x), y: Number(field.y) }, false).catch(() => {})
-  }
   const text = typedText(step)
+  if (text.length > MAX_TYPE_LEN) return { ...failed(TOO_LONG), atOnce: true }
+  const target = fieldOf(step)
+  const field = await onceThere(place, { do: "focus", target, clear: step.clear === true })
+  if (!field.ok) return { ...failed(asText(field.error) || "element not found"), atOnce: true }
+  if (field.hasForm) return typeStep({ ...step, clear: step.clear === true }, place)
+  if (isNamed(target)) await hooks.cursor?.({ x: Number(field.x), y: Number(field.y) }, false).catch(() => {})
   const delayMs = isNumber(step.delay_ms) ? numberIn(step.delay_ms, 6, 0, 1000) : 6
   await hooks.announce?.().catch(() => {})
+  if (field.isSelected) await pressKey(page, "Delete")
   await typeKeys(page, text, delayMs, stop)
+  const { ok, ...held } = answered(await evalIn(page, { do: "typed" }).catch(() => HAS_LEFT))
+  if (!ok) return { ok, ...held }
   const submitted = wantsSubmit(step)
   if (submitted) {
     stop.throwIfAborted()
     await hooks.announce?.().catch(() => {})
     await pressKey(page, "Enter")
   }
-  return { ok: true, typed: [...text].length, submitted }
+  return { ok, typed: [...text].length, ...held, submitted }
 }
 
 async function pressStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
@@ -379,7 +394,7 @@ async function pressStep(step: JsonRecord, { page, hooks }: Place): Promise<Outc
   return { ok: true, key }
 }
 
-const typedText = ({ text, value }: JsonRecord) => asText(text ?? value).slice(0, MAX_TYPE_LEN)
+const typedText = ({ text, value }: JsonRecord) => asText(text ?? value)
 const wantsSubmit = ({ submit, enter }: JsonRecord) => Boolean(submit || enter)
 
 // ---- time and history ----

@@ -152,6 +152,16 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
   draw()
 </script>`
 
+/** Fields that take no plain text, prices that are not plain text, and a dialog that takes the focus late. */
+const STAY = `<!doctype html><title>Stay</title>${STYLE}
+<main><p>Room $19<sup>99</sup>, was <s>$80</s>$60</p><p>Bed <b style="font-size: 20px">$24<i style="font-size: 9px; vertical-align: top">50</i></b></p></main>
+<input type="date" aria-label="Day"> <input type="time" aria-label="Hour"> <input type="number" aria-label="Amount">
+<div contenteditable="true" aria-label="Letter"><div>old</div></div>
+<div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
+<button onclick="setTimeout(() => first.focus(), 150)">Guests</button> <input id="first" aria-label="First"> <input aria-label="Second">
+<input type="file" aria-label="Passport"> <iframe src="/cart"></iframe>
+<p>${Array.from({ length: 320 }, (_, n) => `<a href="/day/${n}">${n}</a>`).join(" ")}</p>`
+
 /** A front page, whose stories scroll by themselves. */
 const NEWS = `<!doctype html><title>News</title>${STYLE}
 <style>html, body { height: 100%; margin: 0; overflow: hidden } #all { height: 100%; overflow-y: auto } article { height: 900px }</style>
@@ -201,6 +211,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
     if (url === "/letters") return send(200, { "Content-Type": "text/html" }, LETTERS)
+    if (url === "/stay") return send(200, { "Content-Type": "text/html" }, STAY)
     if (url === "/news") return send(200, { "Content-Type": "text/html" }, NEWS)
     if (url === "/prices") return send(200, { "Content-Type": "text/html" }, PRICES)
     if (url === "/story") return send(200, { "Content-Type": "text/html" }, STORY)

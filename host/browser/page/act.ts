@@ -10,18 +10,13 @@ import {
   NotFound,
   nameOf,
   parentOf,
-  readableValue,
-  shortened,
   shownText,
   tagOf,
 } from "./elements.ts"
 import { __find, findField, findPressed, selectAll } from "./find.ts"
 import { checkKnown, controlAround, placeAt, rememberPlace, rowOf } from "./known.ts"
 import type { PageAnswer, Target } from "./requests.ts"
-
-type Field = HTMLInputElement | HTMLTextAreaElement
-
-const SWITCHED_OFF = ["button", "input", "select", "textarea"].map((tag) => `${tag}:disabled`).join()
+import { fire, SWITCHED_OFF } from "./typing.ts"
 
 /** Tells where the mouse reaches the element, and brings it into the middle of the view only where it does not. */
 export function findScript(target: Target): PageAnswer {
@@ -132,63 +127,6 @@ export function domClickScript(target: Target): PageAnswer {
   return { ok: true, ...__desc(element), synthetic: true }
 }
 
-export function typeScript(target: Target, value: string, clear: boolean, submit: boolean): PageAnswer {
-  const element = show(findWritable(target))
-  if (element.isContentEditable) {
-    element.textContent = (clear ? "" : element.textContent) + value
-    fire(element, "input")
-    return { ok: true, ...__desc(element), value: shortened(element.textContent, 200) }
-  }
-  if (!isField(element)) throw new NotFound(`element is not a text field (${tagOf(element)})`)
-  setValue(element, (clear ? "" : element.value) + value)
-  fire(element, "input")
-  fire(element, "change")
-  const submitted = submit && sendForm(element)
-  return { ok: true, ...__desc(element), value: shortened(readableValue(element), 200), submitted }
-}
-
-function findWritable(target: Target): HTMLElement {
-  const element = findField(target)
-  const isReadOnly = isField(element) && element.readOnly
-  const why = element.matches(SWITCHED_OFF) ? "disabled." : isReadOnly ? READ_ONLY : ""
-  if (!why) return element
-  throw new NotFound(`"${nameOf(element)}" takes no typing: it is ${why}`)
-}
-
-const READ_ONLY = "read-only. If a click on it opens a calendar or a list, choose there; if not, its value is fixed."
-
-function sendForm(field: Field): boolean {
-  const enter = { key: "Enter", code: "Enter", keyCode: 13, bubbles: true, cancelable: true }
-  try {
-    const isLeftToForm = field.dispatchEvent(new KeyboardEvent("keydown", enter))
-    field.dispatchEvent(new KeyboardEvent("keyup", enter))
-    // A page that has handled the key itself would send everything twice.
-    if (isLeftToForm) field.form?.requestSubmit()
-    return true
-  } catch {
-    return false
-  }
-}
-
-export function focusScript(target: Target, clear: boolean): PageAnswer {
-  const element = show(findWritable(target))
-  if (clear) empty(element)
-  const { x, y } = boxOf(element)
-  const editable = element.isContentEditable || (isField(element) && !element.readOnly && !element.disabled)
-  return { ok: true, ...__desc(element), x, y, editable }
-}
-
-function empty(element: HTMLElement): void {
-  if (element.isContentEditable) {
-    // By the editing commands, so that rich editors notice.
-    const isEmptied = document.execCommand("selectAll") && document.execCommand("delete")
-    if (!isEmptied) element.textContent = ""
-  } else if (isField(element)) {
-    setValue(element, "")
-    fire(element, "input")
-  }
-}
-
 export function selectScript(target: Target, wanted: string): PageAnswer {
   const element = findField(target, "select")
   if (!(element instanceof HTMLSelectElement)) throw new NotFound(`element is a <${tagOf(element)}>, not a <select>`)
@@ -270,20 +208,3 @@ function scroll(box: Element, direction: string, amount: number): boolean {
   else box.scrollBy({ top: direction === "up" ? -step : step, behavior: "instant" })
   return box.scrollTop !== before
 }
-
-function show(element: HTMLElement): HTMLElement {
-  element.scrollIntoView?.({ block: "center", behavior: "instant" })
-  element.focus?.()
-  return element
-}
-
-const isField = (element: Element): element is Field =>
-  element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement
-
-/** Frameworks remember what they last wrote into a field and take a plain assignment for no change. */
-function setValue(field: Field, value: string): void {
-  const { prototype } = field instanceof HTMLTextAreaElement ? HTMLTextAreaElement : HTMLInputElement
-  Object.getOwnPropertyDescriptor(prototype, "value")?.set?.call(field, value)
-}
-
-const fire = (element: Element, name: string) => element.dispatchEvent(new Event(name, { bubbles: true }))

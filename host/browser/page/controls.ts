@@ -31,7 +31,7 @@ const MAX_BUTTON_LABEL = 30
 /** Tells what stands on the controls that steps mean, and changes nothing. */
 export function controlsScript(steps: readonly StepMeaning[]): PageAnswer {
   // Whoever reads the question knows the places by it.
-  if (!globals.__pmrPlaces) rememberPlaces()
+  if (!globals.__pmrPlaces && steps.some(({ x }) => x !== undefined)) rememberPlaces()
   const controls = steps.map(
     ({ drop, ...step }): StepControl => ({ ...named(step), ...(drop && { drop: named(drop) }) }),
   )

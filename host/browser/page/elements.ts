@@ -19,6 +19,8 @@ interface PageGlobals {
   __pmrPlaces?: readonly KnownPlace[]
   __pmrOverlay?: Overlay
   __pmrPasswordBoxes?: WeakSet<Element>
+  /** The field that keystrokes are for. */
+  __pmrTyping?: { readonly field: HTMLElement; readonly isLost: boolean; end(): void }
   __pmrUser?: { readonly at: number; readonly kind: string }
   /** On the page's own clock. */
   __pmrAgentUntil?: number

@@ -109,13 +109,14 @@ const plainName = (name: string) =>
     .toLowerCase()
 
 export const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
+export const isNamed = (target: Target) => Boolean(target.selector || target.text) || hasMark(target)
 const isByText = (target: Target) => !target.selector && Boolean(target.text) && !hasMark(target)
 
 export const __find = (target: Target): Element | null => findAll(target)[0] ?? null
 
-/** Also by a text as it was shortened. */
+/** Also by a text as it was shortened, and with the signs that a reader has put into it. */
 function findAll(target: Target): readonly Element[] {
-  const whole = target.text?.replace(/(?<=.)…$/, "")
+  const whole = target.text?.replace(/<\/?su[bp]>|~~/g, "").replace(/(?<=.)…$/, "")
   const exact = findExactly(target)
   return exact.length === 0 && whole && whole !== target.text ? findExactly({ ...target, text: whole }) : exact
 }

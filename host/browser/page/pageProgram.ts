@@ -3,16 +3,7 @@
  * changes in it goes through here. It needs nothing that an earlier run has left behind but the marks, and which
  * fields have been password boxes.
  */
-import {
-  domClickScript,
-  findScript,
-  focusScript,
-  placeScript,
-  presenceScript,
-  scrollScript,
-  selectScript,
-  typeScript,
-} from "./act.ts"
+import { domClickScript, findScript, placeScript, presenceScript, scrollScript, selectScript } from "./act.ts"
 import { controlsScript } from "./controls.ts"
 import { NotFound } from "./elements.ts"
 import { rememberPlaces } from "./known.ts"
@@ -20,12 +11,13 @@ import { marksScript } from "./marks.ts"
 import { addOverlay, agentInputScript, lastUserInput, overlayCall } from "./overlay.ts"
 import { readScript } from "./read.ts"
 import type { PageAnswer, PageRequest } from "./requests.ts"
+import { focusScript, typedScript, typeScript } from "./typing.ts"
 
 // Put around this program by the host.
 declare const pmrRequest: PageRequest
-declare const pmrAnswer: (answer: PageAnswer) => void
+declare const pmrAnswer: (answer: PageAnswer | Promise<PageAnswer>) => void
 
-function answer(request: PageRequest): PageAnswer {
+function answer(request: PageRequest): PageAnswer | Promise<PageAnswer> {
   switch (request.do) {
     case "click":
       return domClickScript(request.target)
@@ -59,6 +51,8 @@ function answer(request: PageRequest): PageAnswer {
       return selectScript(request.target, request.value)
     case "type":
       return typeScript(request.target, request.value, request.clear, request.submit)
+    case "typed":
+      return typedScript()
     case "userInput":
       return lastUserInput()
   }
@@ -77,9 +71,14 @@ function pageInfo(): PageAnswer {
   }
 }
 
-try {
-  pmrAnswer(answer(pmrRequest))
-} catch (error) {
+function describeFailure(error: unknown): PageAnswer {
   if (!(error instanceof NotFound)) throw error
-  pmrAnswer({ ok: false, error: error.message })
+  return { ok: false, error: error.message }
+}
+
+try {
+  const given = answer(pmrRequest)
+  pmrAnswer(given instanceof Promise ? given.catch(describeFailure) : given)
+} catch (error) {
+  pmrAnswer(describeFailure(error))
 }

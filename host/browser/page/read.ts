@@ -1,4 +1,15 @@
-import { __label, __vis, CONTROLS, LABEL_CHARS, NotFound, shortened, shownText, tagOf } from "./elements.ts"
+import {
+  __label,
+  __vis,
+  CONTROLS,
+  elementsIn,
+  LABEL_CHARS,
+  NotFound,
+  readableValue,
+  shortened,
+  shownText,
+  tagOf,
+} from "./elements.ts"
 import { selectAll } from "./find.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
@@ -7,11 +18,12 @@ const MIN_CHARS = 200
 const MAX_CHARS = 200_000
 const MAX_LINKS = 300
 const MAX_ELEMENTS = 200
+const MAX_FRAMES = 10
 
 export function readScript(mode: unknown, selector: string | undefined, maxChars: unknown): PageAnswer {
   const root = selector ? rootOf(selector) : null
-  if (mode === "links") return readLinks(root ?? document)
-  if (mode === "elements") return readElements(root ?? document)
+  if (mode === "links") return withSigns(root ?? document, readLinks)
+  if (mode === "elements") return withSigns(root ?? document, readElements)
   const whole = mode === "html" ? (root ?? document.documentElement).outerHTML : textOf(root)
   const limit = Math.min(MAX_CHARS, Math.max(MIN_CHARS, Math.floor(Number(maxChars)) || DEFAULT_CHARS))
   return {
@@ -20,7 +32,16 @@ export function readScript(mode: unknown, selector: string | undefined, maxChars
     total: whole.length,
     content: whole.slice(0, limit),
     truncated: whole.length > limit,
+    ...(mode !== "html" && framesIn(root ?? document)),
   }
+}
+
+/** What they show is no part of the page's text. */
+function framesIn(root: ParentNode): PageAnswer {
+  const frames = [...root.querySelectorAll("iframe")].filter(__vis)
+  if (frames.length === 0) return {}
+  const addresses = frames.flatMap(({ src }) => (/^https?:/.test(src) ? shortened(src, 400) : [])).slice(0, MAX_FRAMES)
+  return { frames_left_out: frames.length, ...(addresses.length > 0 && { frame_addresses: addresses }) }
 }
 
 function rootOf(selector: string): Element {
@@ -30,10 +51,42 @@ function rootOf(selector: string): Element {
 }
 
 function textOf(root: Element | null): string {
+  if (root instanceof HTMLSelectElement) return root.selectedOptions[0]?.text ?? ""
+  if (root instanceof HTMLInputElement || root instanceof HTMLTextAreaElement) return readableValue(root)
   const element = root ?? document.querySelector("main") ?? onlyArticle() ?? document.body
-  const text = element ? textWithin(element) : ""
+  const text = element ? withSigns(element, textWithin) : ""
   return text.replace(/\n\s*\n/g, "\n\n").trim()
 }
+
+/** $19 with its cents raised would read as $1999, and a struck price as one to pay. The signs are those of files. */
+function withSigns<Root extends ParentNode, Answer>(root: Root, read: (root: Root) => Answer): Answer {
+  const signs = [...elementsIn(root)].flatMap((element) => {
+    const sign = (element as HTMLElement).isContentEditable ? undefined : signOf(element)
+    if (!sign || !shownText(element).trim()) return []
+    const [before, after] = [sign, sign.replace("<", "</")].map((one) => document.createTextNode(one)) as [Text, Text]
+    element.prepend(before)
+    element.append(after)
+    return [before, after]
+  })
+  try {
+    return read(root)
+  } finally {
+    for (const sign of signs) sign.remove()
+  }
+}
+
+function signOf(element: Element): "<sub>" | "<sup>" | "~~" | undefined {
+  const { display, fontSize, position, textDecorationLine, top, verticalAlign } = getComputedStyle(element)
+  if (textDecorationLine.includes("line-through")) return "~~"
+  const tag = tagOf(element)
+  if (tag === "sub" || tag === "sup") return `<${tag}>`
+  if (!display.startsWith("inline") || !/^\s*\d+\s*$/.test(element.textContent)) return undefined
+  const isSmall = element.parentElement && Number.parseFloat(fontSize) < fontSizeOf(element.parentElement)
+  const isRaised = /super|top/.test(verticalAlign) || (position === "relative" && Number.parseFloat(top) < 0)
+  return isSmall && isRaised ? "<sup>" : undefined
+}
+
+const fontSizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
 
 /** Of a front page or a thread no article stands for the whole. Comments on an article may be articles within it. */
 function onlyArticle(): Element | null {
@@ -73,24 +126,30 @@ function readLinks(root: ParentNode): PageAnswer {
     if (!href || typeof href !== "string" || /^javascript:/i.test(href) || links.has(href)) continue
     const text = shownText(link).replace(/\s+/g, " ").trim()
     links.set(href, { text: shortened(text, LABEL_CHARS), href: shortened(href, 400) })
-    if (links.size >= MAX_LINKS) break
   }
-  return { ok: true, mode: "links", count: links.size, links: [...links.values()] }
+  const listed = [...links.values()].slice(0, MAX_LINKS)
+  return { ok: true, mode: "links", ...counted(links.size, listed), links: listed }
 }
 
 function readElements(root: ParentNode): PageAnswer {
-  const elements: PageAnswer[] = []
-  for (const element of root.querySelectorAll(CONTROLS)) {
-    if (!__vis(element)) continue
-    elements.push({
-      tag: tagOf(element),
-      selector: __path(element),
-      text: shortened(__label(element), LABEL_CHARS),
-      ...stateOf(element),
-    })
-    if (elements.length >= MAX_ELEMENTS) break
+  const controls = [...root.querySelectorAll(CONTROLS)].filter(__vis)
+  const listed = controls.slice(0, MAX_ELEMENTS).map((element) => ({
+    tag: tagOf(element),
+    selector: __path(element),
+    text: shortened(__label(element), LABEL_CHARS),
+    ...stateOf(element),
+  }))
+  return { ok: true, mode: "elements", ...counted(controls.length, listed), elements: listed }
+}
+
+/** The count is that of the page, also where not all are listed. */
+function counted(count: number, { length }: readonly unknown[]): PageAnswer {
+  if (count <= length) return { count }
+  return {
+    count,
+    truncated: true,
+    note: `Only the first ${length} are listed. Read the rest by parts, with \`selector\`.`,
   }
-  return { ok: true, mode: "elements", count: elements.length, elements }
 }
 
 /** What a control is and whether it can be used. */

@@ -74,6 +74,8 @@ export type PageRequest =
       readonly clear: boolean
       readonly submit: boolean
     }
+  /** What has become of the keystrokes since "focus". */
+  | { readonly do: "typed" }
   /** The input of the next moments is the agent's, not a person's. */
   | { readonly do: "expectAgent"; readonly ms?: number }
   /** When and how a person has last touched the page. */

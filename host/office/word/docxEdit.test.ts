@@ -175,11 +175,11 @@ test("who takes back what they have proposed leaves no trace of it, and of other
 })
 
 test.each([false, true])("the empty cell beside a label is filled, as a tracked change: %s", (trackChanges) => {
-  const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), run(""))))
+  const document = wordFile(table(cells(run("Name"), ""), cells(run("Address"), run(""))) + next)
   const edits = [
     { paragraph: 1, insert_after: "Anna" },
-    { paragraph: 4, insert_after: "Ring 5" },
-    { paragraph: 5, insert_after: "1010 Wien" },
+    { paragraph: 3, insert_after: "Ring 5" },
+    { paragraph: 3, insert_after: "1010 Wien" },
   ]
   const { document: filled, notes } = editDocx(document, edits, { trackChanges })
   const lines = bodyOf(filled)
@@ -187,6 +187,9 @@ test.each([false, true])("the empty cell beside a label is filled, as a tracked 
     .replace(/<[^>]*>/g, "")
   assert.equal(lines, "Name|Anna|Address|Ring 5|1010 Wien|")
   assert.deepEqual(notes, [])
+  // It could also be meant for the cell.
+  const unclear = [edits[1]!, { paragraph: 4, insert_after: "1010 Wien" }]
+  assert.throws(() => editDocx(document, unclear, { trackChanges }), /Give a cell all its lines in one text/)
 })
 
 test.each([

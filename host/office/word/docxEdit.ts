@@ -11,7 +11,6 @@ import {
   isRequired,
   type Place,
   placesOf,
-  withoutLeftOver,
 } from "./draft.ts"
 import { type Model, modelOf, modelOfStyle, planFilling, planInsertion } from "./newParagraph.ts"
 import { planRow } from "./newRow.ts"
@@ -94,12 +93,15 @@ export function editDocx(
   let draft = draftOf(pack.xml, part)
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
+  let filled: number | undefined
   for (const [index, edit] of edits.entries()) {
     const label = `edits[${index}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     try {
-      const edited = applyEdit(draft, edit ?? {}, { revision, texts, note, rowsAdded: rowsAddedBefore(edits, index) })
+      const editing = { revision, texts, note, rowsAdded: rowsAddedBefore(edits, index), filled }
+      const edited = applyEdit(draft, edit ?? {}, editing)
       draft = edited.draft
+      filled = edited.filled
       applied.push(edited.applied)
     } catch (error) {
       throw new Error(`${label}: ${messageOf(error)}`)
@@ -113,7 +115,7 @@ export function editDocx(
         `edits[${replaced.indexOf(find)}]: "${find}" still stands in the properties of the file, which other programs show: ${names.join(", ")}. Tell the user, or change them with a script`,
       )
   }
-  texts.write(pack.main, withoutLeftOver(draftText(draft)))
+  texts.write(pack.main, draftText(draft))
   return { applied, notes: [...notes], document: texts.pack() }
 }
 
@@ -123,11 +125,14 @@ interface Editing {
   readonly note: (text: string) => void
   /** By the edits just before, beside the same paragraph. */
   readonly rowsAdded: number
+  /** The empty cell, by its paragraph, in which the edit just before has put a text. */
+  readonly filled: number | undefined
 }
 
 interface Edited {
   readonly draft: Draft
   readonly applied: AppliedEdit
+  readonly filled?: number
 }
 
 /** Adds or deletes a table row, when an edit says so. */
@@ -180,16 +185,22 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
     )
   const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, "`like`")
   const isFilled = isEmpty(place.paragraph) && isRequired(draft, place)
+  // Whoever counts the text in the cell as one paragraph more means its next line.
+  if (!isFilled && op === "insert_after" && place.index - 1 === editing.filled)
+    throw new Error(
+      `paragraph ${place.index} stands behind the table cell that the edit before has filled, since a text in an empty cell raises no number. Give a cell all its lines in one text. If the text belongs behind paragraph ${place.index}, put this edit before the other one.`,
+    )
   const isBelow = !given && !isFilled && op === "insert_after"
   const model = isBelow ? modelBelow(draft, places, place, texts) : modelAt(draft, given ?? place)
   const isAtEnd = isLast(draft, place)
   return {
     draft: changed(draft, place, (xml, one, units) =>
       isFilled
-        ? planFilling(xml, one, op, edit[op]!, model, revision)
+        ? planFilling(xml, one, edit[op]!, model, revision)
         : planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
     ),
     applied: { op, paragraph: place.index, tracked: revision.tracked },
+    ...(isFilled && { filled: place.index }),
   }
 }
 

@@ -86,13 +86,6 @@ const unitsAt = ({ start, end }: Paragraph, units: readonly Unit[]): readonly Un
 
 export const draftText = (draft: Draft): string => draft.map(textOf).join("")
 
-/**
- * The empty paragraph of a table cell that got a text. The edits that follow still count it, and may name it; the file is
- * written without it.
- */
-export const leftOver = (properties: string): string => `<w:p w:leftOver="">${properties}</w:p>`
-export const withoutLeftOver = (xml: string): string => xml.replace(/<w:p w:leftOver="">.*?<\/w:p>/gs, "")
-
 // Markers between paragraphs are short, so what decides stands near.
 const NEAR = 2000
 const MARKERS = "(?:\\s|<w:(?:bookmark|comment|move|perm|proof)[^>]*>)*"
@@ -123,14 +116,14 @@ function textBefore(draft: Draft, { stretch, paragraph }: Place): string {
   const { xml, start } = draft[stretch]!
   let text = xml.slice(start, paragraph.start)
   for (let at = stretch - 1; at >= 0 && text.length < NEAR; at--) text = textOf(draft[at]!) + text
-  return withoutLeftOver(text).slice(-NEAR)
+  return text.slice(-NEAR)
 }
 
 function textAfter(draft: Draft, { stretch, paragraph }: Place): string {
   const { xml, end } = draft[stretch]!
   let text = xml.slice(paragraph.end, end)
   for (let at = stretch + 1; at < draft.length && text.length < NEAR; at++) text += textOf(draft[at]!)
-  return withoutLeftOver(text).slice(0, NEAR)
+  return text.slice(0, NEAR)
 }
 
 const textOf = ({ xml, start, end }: Stretch): string => xml.slice(start, end)

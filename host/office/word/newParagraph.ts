@@ -1,6 +1,5 @@
 import { xmlAttr } from "../xml.ts"
 import { runsXml, turnBeside } from "./direction.ts"
-import { leftOver } from "./draft.ts"
 import { withoutElements } from "./elements.ts"
 import type { Paragraph } from "./paragraphs.ts"
 import { looksOfMost } from "./replacement.ts"
@@ -63,19 +62,17 @@ export function planInsertion(
   ]
 }
 
-/** A text in the place of an empty paragraph, which is left over beside it. */
+/** A text in an empty paragraph. */
 export function planFilling(
   xml: string,
   { start, end, innerStart, pPr, selfClosed }: Paragraph,
-  op: "insert_after" | "insert_before",
   text: string,
   model: Model,
   revision: Revision,
 ): Splice[] {
   const rest = selfClosed ? "</w:p>" : xml.slice(pPr?.end ?? innerStart, end)
   const filled = buildParagraph(model, text, revision, false).replace(/<\/w:p>$/, () => rest)
-  const empty = leftOver(pPr ? xml.slice(pPr.start, pPr.end) : "")
-  return [{ start, end, text: op === "insert_after" ? empty + filled : filled + empty }]
+  return [{ start, end, text: filled }]
 }
 
 // A control, as for a title, holds nothing but its own paragraph.

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os"
 import path from "node:path"
 import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, test, vi } from "vitest"
+import { isRiskyBrowserStep, type StepControl } from "../../common/tools/riskySteps.ts"
 import { createFakeHost, type FakeHost } from "../../test/fakeHost.ts"
 import { createShell, type TestShell } from "../shell/createShell.ts"
 import { evalIn } from "./evalIn.ts"
@@ -540,4 +541,13 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
     { label: "Share", kind: "button" },
     { label: "go" },
   ])
+})
+
+test("a letter or a task is opened without a question, and a command asks, whatever it is made of", async () => {
+  await open("/inbox")
+  const names = ["Your order", "share the plan", "Buy milk", "Archive", "Pay now", "Confirm payment", "Delete chat"]
+  const actions = names.map((text) => ({ type: "click", text }))
+  const controls = (await ask("resolve", "chat", { actions })).controls as StepControl[]
+  const asking = names.filter((_, index) => isRiskyBrowserStep(actions[index]!, controls[index]))
+  assert.deepEqual(asking, ["Archive", "Pay now", "Confirm payment", "Delete chat"])
 })

@@ -46,6 +46,15 @@ const BOOKING = `<!doctype html><title>Booking</title>${STYLE}
 <button id="share" aria-labelledby="hint"></button> <span id="hint" hidden>Share</span> <button id="code" name="go"></button>
 <script>const say = (text) => { document.querySelector("output").textContent = text }</script>`
 
+/** Subjects and titles beside commands, each a control of another make. */
+const INBOX = `<!doctype html><title>Inbox</title>${STYLE}
+<table><tr onclick=""><td>Shop</td><td>Your order</td></tr></table>
+<a href="/mail/2">Can you share the plan?</a>
+<ul><li onclick="">Buy milk</li><li onclick="">Archive</li></ul>
+<div onclick="">Pay now</div>
+<a class="btn" href="/pay">Confirm payment</a>
+<ul class="dropdown-menu"><li onclick="">Delete chat</li></ul>`
+
 /** Controls as component kits draw them: the real ones unseen, in boxes that take their presses. */
 const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
 <style>
@@ -221,6 +230,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/component") return send(200, { "Content-Type": "text/html" }, COMPONENT)
     if (url === "/slow") return undefined
     if (url === "/permit") return send(200, { "Content-Type": "text/html" }, PERMIT)
+    if (url === "/inbox") return send(200, { "Content-Type": "text/html" }, INBOX)
     if (url === "/booking") return send(200, { "Content-Type": "text/html" }, BOOKING)
     if (url === "/advert")
       return send(200, { "Content-Type": "text/html" }, `<title>Today</title>News<img src="/slow">`)

@@ -76,7 +76,7 @@ function elementMeant({ target, isField, x, y }: MeantControl): Element | null {
     if (!target.selector && !target.text && !hasMark(target)) return null
     if (isField) return findField(target)
     const [element] = findPressed(target)
-    return hasMark(target) ? element : (controlAround(element) ?? controlInMiddle(element))
+    return hasMark(target) ? element : (controlAround(element) ?? controlInMiddle(element) ?? element)
   } catch (error) {
     // The step itself will say so.
     if (error instanceof NotFound) return null

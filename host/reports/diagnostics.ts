@@ -1,5 +1,6 @@
 import type { BugReportAnswer } from "../../common/bridge/diagnostics.ts"
 import type { BugReport } from "../../common/records/reports.ts"
+import { withoutMiddle } from "../../common/withoutMiddle.ts"
 import { writeAtomic } from "../files/writeAtomic.ts"
 import type { Host } from "../host.ts"
 
@@ -27,7 +28,9 @@ export function initDiagnostics({ shell: { crash, life }, launch }: Host): boole
 /** A report that cannot go to the crash service is written into the user-data folder. */
 export async function submitReport(host: Host, report: BugReport, isEnabled: boolean): Promise<BugReportAnswer> {
   const metadata = describeReport(report, host)
-  const transcript = metadata.includedConversation ? report.conversation?.slice(0, TRANSCRIPT_MAX) : undefined
+  const transcript = metadata.includedConversation
+    ? withoutMiddle(report.conversation ?? "", TRANSCRIPT_MAX)
+    : undefined
   if (isEnabled) {
     try {
       sendReport(host, metadata, transcript)

@@ -7,7 +7,8 @@ import { numbers, shortNumber } from "./drawing.ts"
 // Every annotation brings its own drawing, since not every viewer draws one for it.
 
 const MAX_AUTHOR = 120
-const MAX_CONTENTS = 2000
+/** Of a comment. */
+export const MAX_CONTENTS = 2000
 const PRINTED = 4
 const NOTE_SIZE = 16
 

@@ -1,7 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import type { MatchLine } from "../text/findOnPage.ts"
 import { bounds } from "../text/findOnPage.ts"
-import { addMarkup, addNote, type Mark, type Note, stroke } from "./annotations.ts"
+import { addMarkup, addNote, MAX_CONTENTS, type Mark, type Note, stroke } from "./annotations.ts"
 import { toColor } from "./colors.ts"
 import { numbers, pointOf, viewOf } from "./drawing.ts"
 import { listed, type Operation } from "./operation.ts"
@@ -36,6 +36,7 @@ function markup(name: string, { subtype, color: usual, draw }: MarkupKind): Oper
     const hits = await editing.locate(edit)
     const opacity = subtype === "Highlight" ? edit.opacity || 0.4 : 1
     const { note: contents = "" } = edit
+    tellOfCut(editing, contents)
     for (const { page, lines: rects } of hits) {
       const mark = { subtype, rects, color, opacity, contents, author: editing.author, draw }
       addMarkup(editing.document, page.page, mark)
@@ -52,6 +53,7 @@ const FROM_EDGE = 40
 export const note: Operation = async (editing, edit) => {
   const contents = edit.text || edit.note || ""
   if (!contents.trim()) throw new Refusal("`text` must be the comment to leave.")
+  tellOfCut(editing, contents)
   const color = toColor(edit.color, "yellow")
   const look = { contents, author: editing.author, color }
 
@@ -73,6 +75,13 @@ export const note: Operation = async (editing, edit) => {
   const place = pointOf(edit.at) ?? toPage({ x: width - FROM_EDGE, y: height - FROM_EDGE })
   leaveNote(editing, page, { ...look, ...place })
   return `note on page ${edit.page}`
+}
+
+function tellOfCut(editing: PdfEditing, contents: string): void {
+  if (contents.length <= MAX_CONTENTS) return
+  editing.notes.push(
+    `The comment ends after its first ${MAX_CONTENTS} characters, since one holds no more: leave the other ${contents.length - MAX_CONTENTS} in a second one.`,
+  )
 }
 
 function leaveNote(editing: PdfEditing, page: EditedPage, note: Note): void {

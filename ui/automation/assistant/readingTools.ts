@@ -79,7 +79,8 @@ export const listModels: AssistantTool = {
     const found = [...new Map(candidates.toReversed().map((model) => [model.id, model])).values()].reverse()
     const more = found.length > limit ? ` These are only ${limit} of ${found.length}.` : ""
     return {
-      count: Math.min(found.length, limit),
+      count: found.length,
+      shown: found.length > limit ? limit : undefined,
       scope: query ? "full catalogue (filtered)" : "the user's model picker",
       models: found.slice(0, limit).map(modelEntry),
       note: query

@@ -1,4 +1,5 @@
 import type { Routine } from "../../../common/records/automation.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
 import { isAutoModel } from "../../models/autoRouter.ts"
 import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
@@ -21,7 +22,7 @@ export async function judgeStopCondition(
   const request = {
     model: judgeModel(model),
     system: JUDGE_PROMPT,
-    user: `Stopping condition:\n${stopWhen}\n\nMost recent report:\n${reply.slice(0, MAX_REPORT_CHARS)}`,
+    user: `Stopping condition:\n${stopWhen}\n\nMost recent report:\n${withoutMiddle(reply, MAX_REPORT_CHARS)}`,
     temperature: 0,
     maxTokens: 5,
     onCost,

@@ -8,6 +8,7 @@ import type {
   RoutineTrigger,
 } from "../../../common/records/automation.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { getBridge } from "../../bridge.ts"
 import { isCostCounted } from "../../models/countedCost.ts"
 import { addHelperCost, costOfChat } from "../../state/chatCost.ts"
@@ -146,7 +147,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     messageId: reply.messageId,
     contextPct,
     ...costSoFar(),
-    output: `${refusedNote(reply)}${reply.text}`.slice(0, MAX_OUTPUT_CHARS),
+    output: withoutMiddle(`${refusedNote(reply)}${reply.text}`, MAX_OUTPUT_CHARS),
     error,
   })
   if (!isDone) return { ok: false, ...here }

@@ -2,6 +2,7 @@ import { asText } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { findSavedWorkflow, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import type { PageTool, PageToolContext } from "../../engine/tools/pageTool.ts"
 import { gateWithoutCards } from "../../engine/turn/chatReads.ts"
@@ -49,7 +50,7 @@ export const runWorkflow: PageTool = {
 
 function answerOf({ ok, output, file, note, error }: WorkflowRunResult, workflow: string, steps: number): ToolResult {
   if (!ok) {
-    const partial_output = output.slice(0, PARTIAL_OUTPUT_CHARS) || undefined
+    const partial_output = withoutMiddle(output, PARTIAL_OUTPUT_CHARS) || undefined
     return {
       ok,
       result: JSON.stringify({ ok, workflow, error: error || "the workflow run failed", partial_output, note }),

@@ -1,6 +1,7 @@
 import { asText, isRecord } from "../../../common/json.ts"
 import type { Workflow } from "../../../common/records/automation.ts"
 import type { MessageSegment } from "../../../common/records/chat.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { takeFirstFence } from "../../engine/fences/fencedBlocks.ts"
 import { savedWorkflowLine, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import type { WorkflowRunResult } from "./runWorkflow.ts"
@@ -47,7 +48,7 @@ function readRequest(body: unknown): RunWorkflowRequest | null {
 export function workflowResultBlock(workflow: string, { ok, output, file, note, error }: WorkflowRunResult): string {
   const place = file ? ` file=${JSON.stringify(file)}` : ""
   const body = ok
-    ? (output || "(the workflow produced no output)").slice(0, WORKFLOW_OUTPUT_CHARS)
+    ? withoutMiddle(output || "(the workflow produced no output)", WORKFLOW_OUTPUT_CHARS)
     : `error: ${error || "the workflow run failed"}`
   const written = file ? ` (also written to ${file} in the working folder)` : ""
   const told = note ? ` ${note}` : ""

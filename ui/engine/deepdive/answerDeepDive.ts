@@ -1,5 +1,6 @@
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import type { Chat, ChatMessage, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { slugNamed } from "../../models/modelRows.ts"
 import { servedSlug } from "../../models/standIns.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
@@ -102,5 +103,5 @@ function previousAnswer({ messages }: Chat, messageId: string): string {
   const isEarlier = ({ id, role, streaming }: ChatMessage) => role === "assistant" && !streaming && id !== messageId
   const answer = sinceClear(messages).findLast(isEarlier)
   const texts = (answer?.segments ?? []).flatMap((segment) => (segment.kind === "text" ? [segment.text] : []))
-  return texts.join("\n\n").trim().slice(0, PRIOR_CONTEXT_CHARS)
+  return withoutMiddle(texts.join("\n\n").trim(), PRIOR_CONTEXT_CHARS)
 }

@@ -1,6 +1,7 @@
 import { nanoid } from "nanoid"
 import { timeForModel } from "../../../common/dateForModel.ts"
 import { isContextOverflow } from "../../../common/models/contextOverflow.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { joinSections } from "../prompt/systemPrompt.ts"
 import { type ChainMode, type ChainRole, deepDiveModels, mergeChainConfig } from "./chainConfig.ts"
 import {
@@ -128,7 +129,7 @@ export async function runDeepDiveChain(request: string, context: DeepDiveChainCo
         onThinking: isFinal ? context.onFinalThinking : undefined,
       },
     )
-    const output = isFinal ? "" : result.text.slice(0, CHAIN_ROUND_OUTPUT)
+    const output = isFinal ? "" : withoutMiddle(result.text, CHAIN_ROUND_OUTPUT)
     context.roundDone(id, { ok: !isBlank(result), summary: summaryOf(role, result), output, costUsd })
     if (!isBlank(result) && result.error && !isAborted()) {
       onAnomaly(`Deep Dive: the ${role} round was cut short${reason(result)}. What it had written until then stands.`)

@@ -179,7 +179,8 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
     clearOldToolResults(messages, room)
     if (round > 1) {
       const compactor = parseByoModelId(rounds.model()) ? CONDENSE_MODEL : rounds.model()
-      await compactTurnSteps(messages, anchor, taskDigest, room.messageTokens(COMPACT_FRACTION), compactor, onCost)
+      const limit = room.messageTokens(COMPACT_FRACTION)
+      await compactTurnSteps(messages, anchor, taskDigest, limit, compactor, onCost, callbacks.isAborted)
     }
     fitToolResults(messages, room)
   }

@@ -1,5 +1,5 @@
+import { inPortions } from "../../../common/inPortions.ts"
 import type { ModelMessage } from "../../../common/records/models.ts"
-import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 import { messageTokens } from "./messageSize.ts"
 
@@ -21,6 +21,7 @@ export async function compactTurnSteps(
   limitTokens: number,
   model: string,
   onCost?: OneShotRequest["onCost"],
+  isAborted: () => boolean = () => false,
 ): Promise<void> {
   if (totalTokens(messages) <= limitTokens) return
   const start = Math.max(anchor ? messages.indexOf(anchor) : 0, 0) + 1
@@ -28,19 +29,23 @@ export async function compactTurnSteps(
   while (end > start && messages[end]?.role === "tool") end--
   const stretch = messages.slice(start, Math.max(start, end))
   if (stretch.length < COMPACT_MIN_MESSAGES || totalTokens(stretch) < limitTokens / 4) return
-  const user = `What the user asked for:
+  let summary = ""
+  for (const portion of inPortions(stretch.map(asText).join("\n\n"), COMPACT_DIGEST_CHARS)) {
+    const known = summary && `Your digest of the steps before (put all of it into the new one):\n\n${summary}\n\n`
+    const user = `What the user asked for:
 ${taskDigest || "(not stated)"}
 
-Working session so far to compact:
+${known}Working session so far to compact:
 
-${withoutMiddle(stretch.map(asText).join("\n\n"), COMPACT_DIGEST_CHARS)}`
-  const summary = await completeOnce({ model, system: compactorPrompt, user, onCost }).catch(() => "")
-  if (!summary.trim()) return
+${portion.trim()}`
+    summary = (await completeOnce({ model, system: compactorPrompt, user, onCost }).catch(() => "")).trim()
+    if (!summary || isAborted()) return
+  }
   messages.splice(start, stretch.length, {
     role: "user",
     content: `[Earlier tool steps of this turn, compacted to save context. They came after the user message above, which is still the request you are working on: treat these steps as done and carry on with it.]
 
-${summary.trim()}`,
+${summary}`,
   })
 }
 

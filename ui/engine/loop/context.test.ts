@@ -133,6 +133,16 @@ test("old steps of a turn are folded; the request and the newest messages stay",
   assert.equal(messages[3]!.role, "assistant")
 })
 
+test("many old steps are read to the end before they are folded", async () => {
+  const { log } = fakeModel([{ text: "Part one." }, { text: "Both parts." }])
+  const request: ModelMessage = { role: "user", content: "the request" }
+  const messages: ModelMessage[] = [request, ...steps(new Array(10).fill(35_000))]
+  await compactTurnSteps(messages, request, "digest", 2000, "m")
+  assert.lengthOf(log, 2)
+  assert.match(log[1]![1]!, /Your digest of the steps before[^\n]+\n\nPart one\.\n/)
+  assert.match(String(messages[1]!.content), /Both parts\.$/)
+})
+
 test("the digest tells the newest earlier requests, oldest first", () => {
   assert.equal(buildTaskDigest("now", [{ role: "assistant", content: "x" }]), "now")
   const earlier = ["a", "b", "c", "d"].map((name) => ({ role: "user" as const, content: name.repeat(1000) }))

@@ -2,6 +2,7 @@ import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import { parseJson } from "../../../common/json.ts"
 import type { Chat, MessageSegment } from "../../../common/records/chat.ts"
+import { shownOutput } from "../../../common/tools/shownOutput.ts"
 import { runWorkflowLocally } from "../../automation/workflows/runWorkflow.ts"
 import { extractRunWorkflowFence, workflowResultBlock } from "../../automation/workflows/workflowFence.ts"
 import { invokeMainTool } from "../../engine/corpus/readPages.ts"
@@ -42,7 +43,6 @@ export interface FollowUp {
 }
 
 const LINK_LIMIT = 3
-const OUTPUT_CHARS = 4000
 const MANIFEST_CHARS = 2000
 
 type Segments = readonly MessageSegment[]
@@ -86,7 +86,7 @@ function openRow(reply: Reply, name: string, label: string) {
   reply.changeSegments((segments) => withStep(segments, [], { id, name, label, status: "running" }))
   return (ok: boolean, output: string) =>
     reply.changeSegments((segments) =>
-      withStepFields(segments, id, { status: ok ? "done" : "error", output: output.slice(0, OUTPUT_CHARS) }),
+      withStepFields(segments, id, { status: ok ? "done" : "error", output: shownOutput(output) }),
     )
 }
 

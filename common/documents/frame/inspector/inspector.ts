@@ -2,6 +2,7 @@
  * Lets the viewer around a document point into it: the reader picks sections to ask about, other people's places are
  * marked, and new content is put into the page without loading it again. It keeps nothing outside the document.
  */
+import { withoutMiddle } from "../../../withoutMiddle.ts"
 import type { InspectCommand } from "../../inspectMessages.ts"
 import { coalesced } from "../coalesced.ts"
 import { keepListening } from "../keepListening.ts"
@@ -16,6 +17,8 @@ import { withoutData } from "./withoutData.ts"
 const HOVER_REPORT_MS = 90
 const DISMISS_MS = 60
 const MAX_HTML_CHARS = 18_000
+/** On what is left out of a longer section. */
+const ROOM_FOR_NOTE = 100
 
 const crosshair = document.createElement("style")
 crosshair.dataset.pmr = "cursor"
@@ -118,7 +121,7 @@ function pick(event: MouseEvent): void {
     rect: { x, y, w: width, h: height },
     path: cssPath(section),
     label: labelFor(section),
-    html: withoutData(writtenMarkup(section)).slice(0, MAX_HTML_CHARS),
+    html: withoutMiddle(withoutData(writtenMarkup(section)), MAX_HTML_CHARS - ROOM_FOR_NOTE),
   })
 }
 

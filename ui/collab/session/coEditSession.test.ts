@@ -1,8 +1,10 @@
 import { afterEach, assert, beforeEach, expect, test, vi } from "vitest"
+import { UndoManager } from "yjs"
 import { ada, bob, exchanges, TestServer } from "../../../test/page/testServer.ts"
 import { contributorsOf, decodeCollabSnapshot } from "./authorship.ts"
 import { CoEditSession } from "./coEditSession.ts"
 import type { LiveEdit } from "./liveEdits.ts"
+import { FILE_ORIGIN } from "./origins.ts"
 import type { CollabPeer } from "./presence.ts"
 import { READ_ONLY_NOW } from "./problems.ts"
 
@@ -161,6 +163,20 @@ test("edits of others are reported by their place, and restoring an older text i
     [undefined, "Ada", undefined],
   )
   await Promise.all([one.close(), other.close()])
+})
+
+test("undo takes back what was typed, and leaves what an agent has written into the file", async () => {
+  new TestServer("Tents")
+  const session = await CoEditSession.open("d", ada)
+  const steps = new UndoManager(session.ytext)
+  session.ytext.insert(0, "Three ")
+  session.restore("Three Tents\nBooked.", FILE_ORIGIN)
+  const seen = (["undo", "undo", "redo"] as const).map((step) => {
+    steps[step]()
+    return session.ytext.toString()
+  })
+  assert.deepEqual(seen, ["Tents\nBooked.", "Tents\nBooked.", "Three Tents\nBooked."])
+  await session.close()
 })
 
 test("two copies in one page have ids of their own, and a closed one gives its id back", async () => {

@@ -157,8 +157,8 @@ export class CoEditSession {
 
   // ---- the text and its authors ----
 
-  /** Makes the shared text equal to this one, and changes only what differs. */
-  restore(wanted: string): void {
+  /** Makes the shared text equal to this one, and changes only what differs. Without an origin undo takes it back. */
+  restore(wanted: string, origin: string | null = null): void {
     if (this.#isStopped) return
     const before = this.ytext.toString()
     const text = withUnixLineEnds(wanted)
@@ -168,7 +168,7 @@ export class CoEditSession {
         this.ytext.delete(at, remove)
         this.ytext.insert(at, insert)
       }
-    })
+    }, origin)
     // Whoever has handed the text over counts on it from now on.
     this.#keepUnsentEdits()
   }

@@ -9,6 +9,9 @@ export interface RemoteOrigin {
 
 export const remoteOriginFor = (session: string): RemoteOrigin => ({ pmrRemote: true, session })
 
+/** Marks what was written into the document's file here, as by an agent: undo takes back what the user has done alone. */
+export const FILE_ORIGIN = "pmr-file"
+
 /** Changes with any other origin were made here, and have to be sent. */
 export const isRemoteOrigin = (origin: unknown): boolean => origin === COLLAB_REMOTE_ORIGIN || isPeerOrigin(origin)
 

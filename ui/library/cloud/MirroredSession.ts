@@ -1,5 +1,6 @@
 import { mergeTexts } from "../../../common/mergeTexts.ts"
 import type { CoEditSession } from "../../collab/session/coEditSession.ts"
+import { FILE_ORIGIN } from "../../collab/session/origins.ts"
 import { liveDocumentIds } from "../../state/cloud/cloudMirrors.ts"
 import { type CloudSide, exchangeText, type LocalCopy } from "../../state/cloud/exchangeText.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -33,7 +34,7 @@ export class MirroredSession {
 
   /** Gives what has been made of the file to everybody. */
   push(): Promise<void> {
-    return this.#exchange((text, from) => this.#session.restore(mergeTexts(from, this.#shared(), text)))
+    return this.#exchange((text, from) => this.#session.restore(mergeTexts(from, this.#shared(), text), FILE_ORIGIN))
   }
 
   /** The file gets what was typed last: no pull brings back what this computer has sent. */

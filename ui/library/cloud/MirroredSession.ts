@@ -1,7 +1,7 @@
 import { mergeTexts } from "../../../common/mergeTexts.ts"
 import type { CoEditSession } from "../../collab/session/coEditSession.ts"
 import { FILE_ORIGIN } from "../../collab/session/origins.ts"
-import { liveDocumentIds } from "../../state/cloud/cloudMirrors.ts"
+import { liveDocuments } from "../../state/cloud/cloudMirrors.ts"
 import { type CloudSide, exchangeText, type LocalCopy } from "../../state/cloud/exchangeText.ts"
 import { quietly } from "../../state/quietly.ts"
 
@@ -27,7 +27,7 @@ export class MirroredSession {
 
   /** Joins what others have done and what was done here while the document was closed. */
   start(): Promise<void> {
-    liveDocumentIds.add(this.#copy.cloudId)
+    liveDocuments.set(this.#copy.cloudId, () => this.#exchange())
     this.#session.ytext.observe(this.#writeSoon)
     return this.push()
   }
@@ -40,7 +40,7 @@ export class MirroredSession {
   /** The file gets what was typed last: no pull brings back what this computer has sent. */
   async stop(): Promise<void> {
     clearTimeout(this.#timer)
-    liveDocumentIds.delete(this.#copy.cloudId)
+    liveDocuments.delete(this.#copy.cloudId)
     this.#session.ytext.unobserve(this.#writeSoon)
     await quietly(this.#exchange())
     await this.#session.close()

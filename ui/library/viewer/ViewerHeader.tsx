@@ -17,6 +17,7 @@ import { dateText, factsLine } from "../../kit/display/facts.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
 import { Button, cx, IconButton, SegmentedControl, wholeTextWhenCut } from "../../kit/index.ts"
+import { useAppStore } from "../../state/store.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
 import { KindIcon } from "../documentLook.tsx"
 import { DownloadButton } from "./DownloadButton.tsx"
@@ -48,7 +49,7 @@ const MAX_AVATARS = 4
 
 export function ViewerHeader(props: ViewerHeaderProps) {
   const { doc, collab, mode, onMode, showsChat } = props
-  const openExternal = getBridge()?.library?.openExternal
+  const { openLibraryDocOutside } = useAppStore.getState()
   return (
     <header className="pane-head doc-head">
       <IconButton title="Back to Library (Esc)" onClick={props.onClose}>
@@ -113,8 +114,8 @@ export function ViewerHeader(props: ViewerHeaderProps) {
             <History className="i" />
           </IconButton>
         )}
-        {openExternal ? (
-          <IconButton title="Open in browser" onClick={() => void openExternal(doc.id)}>
+        {getBridge()?.library?.openExternal ? (
+          <IconButton title="Open in browser" onClick={() => void openLibraryDocOutside(doc.id)}>
             <ExternalLink className="i" />
           </IconButton>
         ) : (

@@ -11,7 +11,7 @@ import { LibraryPage } from "./LibraryPage.tsx"
 export function MobileLibraryDocScreen({ docId }: { docId: string }) {
   const { pop } = useMobileNav()
   const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
-  const openExternal = getBridge()?.library?.openExternal
+  const { openLibraryDocOutside } = useAppStore.getState()
   useStaysOpen(docId)
   if (!entry) return null
   return (
@@ -21,8 +21,8 @@ export function MobileLibraryDocScreen({ docId }: { docId: string }) {
         sub={docKindLabel(entry.kind)}
         onBack={pop}
         actions={
-          openExternal && (
-            <MobileIconButton label="Open in another program" onClick={() => void openExternal(docId)}>
+          getBridge()?.library?.openExternal && (
+            <MobileIconButton label="Open in another program" onClick={() => void openLibraryDocOutside(docId)}>
               <ExternalLink className="i i20" />
             </MobileIconButton>
           )

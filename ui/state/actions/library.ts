@@ -3,7 +3,7 @@ import type { DocKind } from "../../../common/records/library.ts"
 import { callServer, ServerCallError } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../changes.ts"
-import { mirrorKey } from "../cloud/cloudMirrors.ts"
+import { fetchNewest, mirrorKey } from "../cloud/cloudMirrors.ts"
 import { forgetExchanged } from "../cloud/exchangeText.ts"
 import { isUnavailableModel } from "../defaultModel.ts"
 import { sampleLibrary } from "../demo/sampleLibrary.ts"
@@ -12,6 +12,7 @@ import { newChatDefaults } from "../newChat.ts"
 import { quietly } from "../quietly.ts"
 import { withoutChats } from "../removeChats.ts"
 import type { Slice } from "../slice.ts"
+import type { WorkspaceState } from "../workspaceState.ts"
 
 export interface LibraryActions {
   loadLibrary: () => Promise<void>
@@ -19,6 +20,8 @@ export interface LibraryActions {
   /** The host asks for files. Answers how many were imported. */
   importLibraryDocs: () => Promise<number>
   exportLibraryDoc: (docId: string) => Promise<boolean>
+  /** In the program that the computer has for it. */
+  openLibraryDocOutside: (docId: string) => Promise<void>
   /** The chat docked beside the document. */
   ensureLibraryChat: (docId: string) => Promise<string>
   loadTemplates: () => Promise<void>
@@ -59,8 +62,16 @@ export const libraryActions: Slice<LibraryActions> = (set, get) => ({
   },
 
   async exportLibraryDoc(docId) {
+    const isNewest = await fetchNewest(get, docId)
     const answer = await quietly(getBridge()?.library?.export?.(docId))
+    if (answer?.ok && !isNewest) get().pushToast({ kind: "warn", text: fromHere(get(), docId) })
     return answer?.ok === true
+  },
+
+  async openLibraryDocOutside(docId) {
+    const isNewest = await fetchNewest(get, docId)
+    const isOpened = await quietly(getBridge()?.library?.openExternal?.(docId))
+    if (isOpened && !isNewest) get().pushToast({ kind: "warn", text: fromHere(get(), docId) })
   },
 
   async ensureLibraryChat(docId) {
@@ -111,6 +122,13 @@ export const libraryActions: Slice<LibraryActions> = (set, get) => ({
     await get().loadTemplates()
   },
 })
+
+/** For a document that others may have changed, while the server cannot be asked. */
+function fromHere({ library }: WorkspaceState, docId: string): string {
+  const { title, createdAt, updatedAt = createdAt } = library.find(({ id }) => id === docId)!
+  const when = new Date(updatedAt).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" })
+  return `The cloud did not answer, so “${title}” is as it was on this computer on ${when}.`
+}
 
 /** The id of the chat that belongs to a Library document. */
 function libraryDocChatId(docId: string): string {

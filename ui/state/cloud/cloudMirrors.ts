@@ -13,6 +13,7 @@ import {
   inCloudTurn,
   type LocalCopy,
   lastChangeSeen,
+  lastCloudId,
   noteExchanged,
 } from "./exchangeText.ts"
 
@@ -59,16 +60,25 @@ export const isOfOthers = (docId: string, { mirrorOnlyDocIds }: Pick<UiState, "m
 
 const FETCH_PATIENCE_MS = 5_000
 
-/** Brings a Library document up to its cloud document, before somebody reads it. Without the server it stays as it is. */
-export async function fetchNewest(get: GetState, docId: string): Promise<void> {
+/**
+ * Brings a Library document up to its cloud document, before somebody reads it or it leaves the application. False:
+ * without the server it stays as it is.
+ */
+export async function fetchNewest(get: GetState, docId: string): Promise<boolean> {
   const mirror = get().library.find(({ id }) => id === docId)
-  const cloudId = cloudIdOf(docId, get())
-  if (!mirror || !cloudId || liveDocumentIds.has(cloudId)) return
+  // The list of the cloud documents may not be there yet.
+  const cloudId = mirror && (cloudIdOf(docId, get()) ?? (await lastCloudId(mirrorKey(docId))))
+  if (!cloudId) return true
+  const live = liveDocuments.get(cloudId)
+  if (live) return (await quietly(live().then(() => true))) === true
   if (!fetching.has(cloudId)) {
-    const fetched = quietly(fetchChanged(get, cloudId, mirror)).finally(() => fetching.delete(cloudId))
-    fetching.set(cloudId, fetched)
+    const fetched = fetchChanged(get, cloudId, mirror).then(() => true)
+    fetching.set(
+      cloudId,
+      quietly(fetched).finally(() => fetching.delete(cloudId)),
+    )
   }
-  await Promise.race([fetching.get(cloudId), wait(FETCH_PATIENCE_MS)])
+  return (await Promise.race([fetching.get(cloudId), wait(FETCH_PATIENCE_MS)])) === true
 }
 
 /** By the ids of the cloud documents. */
@@ -83,7 +93,7 @@ async function fetchChanged(get: GetState, cloudId: string, mirror: Mirror): Pro
   if (!isTypedIn && now.updated_at === (await lastChangeSeen(mirrorKey(mirror.id), cloudId))) return
   const whole = await callServer("collabGetDoc", cloudId)
   const isTaken = await inCloudTurn(async () => {
-    if (liveDocumentIds.has(cloudId)) return true
+    if (liveDocuments.has(cloudId)) return true
     // An upload may have overtaken the answer.
     if ((await listed(cloudId))?.updated_at !== whole.updated_at) return false
     await exchangeMirror(get, whole, mirror, { publishes: false })
@@ -98,8 +108,11 @@ async function listed(cloudId: string): Promise<CollabDocument | undefined> {
   return lists.flatMap(({ documents }) => documents).find(({ id }) => id === cloudId)
 }
 
-/** Cloud documents that are open in a live session, which is ahead of whatever else the server says of them. */
-export const liveDocumentIds = new Set<string>()
+/**
+ * Cloud documents that are open in a live session, which is ahead of whatever else the server says of them. Each brings
+ * the file up to what has been typed by now.
+ */
+export const liveDocuments = new Map<string, () => Promise<void>>()
 
 /** Library documents that are open and mirror what others share with the user for reading. */
 export const readOnlyMirrorIds = new Set<string>()

@@ -139,6 +139,25 @@ test("an agent fetches a document only when it has changed, and an upload does n
   expect([library.notes!.content, fetches()]).toEqual(["new", 1])
 })
 
+test("a document leaves as the cloud has it, and otherwise its user hears from when it is", async () => {
+  await act.loadLibrary()
+  await act.uploadLibraryDocToCloud("notes")
+  whole = { ...own, local_id: "notes", doc_kind: "markdown", active_editors: [], content: "6000", updated_at: "2" }
+  const left: string[] = []
+  const { library: files, ...bridge } = window.pmr as HostBridge
+  const leave = async () => left.push(library.notes!.content)
+  const openExternal = async () => Boolean(await leave())
+  const exportTo = async () => ({ ok: Boolean(await leave()) })
+  Object.assign(window, { pmr: { ...bridge, library: { ...files, openExternal, export: exportTo } } })
+  const notices = () => useAppStore.getState().toasts.map(({ text }) => text)
+  await act.exportLibraryDoc("notes")
+  await act.openLibraryDocOutside("film")
+  expect([left, notices()]).toEqual([["6000", "6000"], []])
+  Object.assign(window, { pmr: { ...window.pmr, api: async () => ({ ok: false, error: "Away" }) } })
+  await act.openLibraryDocOutside("notes")
+  expect(notices()).toEqual([expect.stringMatching(/^The cloud did not answer, so “notes” is as it was/)])
+})
+
 test("a document that cannot be read does not replace its copy in the cloud", async () => {
   await act.loadLibrary()
   library.notes!.content = null as never

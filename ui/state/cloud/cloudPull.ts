@@ -5,7 +5,7 @@ import { getBridge } from "../../bridge.ts"
 import { quietly } from "../quietly.ts"
 import type { GetState } from "../slice.ts"
 import { cloudMarkOf } from "./cloudMarks.ts"
-import { addMirror, exchangeMirror, liveDocumentIds, mirrorOf } from "./cloudMirrors.ts"
+import { addMirror, exchangeMirror, liveDocuments, mirrorOf } from "./cloudMirrors.ts"
 import { takeCloudNotes } from "./cloudNotes.ts"
 
 interface Pulled {
@@ -35,7 +35,7 @@ export async function pullDocuments(get: GetState, accountId: string): Promise<P
   let written = await takeCloudNotes(get, notes, vaultIds)
   for (const document of documents) {
     const { id, kind, local_id } = document
-    if (kind !== "library" || !local_id || !library || liveDocumentIds.has(id)) continue
+    if (kind !== "library" || !local_id || !library || liveDocuments.has(id)) continue
     if (await quietly(takeDocument(document, library))) written += 1
   }
   return { written, mark: changes.server_time, mirrors }

@@ -88,9 +88,17 @@ const changesSeen = new Map<string, Pick<LocalCopy, "cloudId" | "updatedAt">>()
 
 /** The `updatedAt` with which the copy and the cloud document last exchanged their texts. */
 export async function lastChangeSeen(key: string, cloudId: string): Promise<string | undefined> {
+  const seen = await lastExchange(key)
+  return seen?.cloudId === cloudId ? seen.updatedAt : undefined
+}
+
+/** The cloud document with which the copy last exchanged its text. */
+export const lastCloudId = async (key: string): Promise<string | undefined> => (await lastExchange(key))?.cloudId
+
+async function lastExchange(key: string): Promise<Pick<LocalCopy, "cloudId" | "updatedAt"> | undefined> {
   const seen = changesSeen.get(key) ?? (await getBridge()?.exchangedTexts?.get?.(key))
   if (seen) changesSeen.set(key, { cloudId: seen.cloudId, updatedAt: seen.updatedAt })
-  return seen?.cloudId === cloudId ? seen.updatedAt : undefined
+  return seen ?? undefined
 }
 
 /** Nothing of a deleted document or note stays behind. */

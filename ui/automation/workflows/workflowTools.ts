@@ -1,24 +1,17 @@
 import { nanoid } from "nanoid"
 import { freeName } from "../../../common/freeName.ts"
-import { asText, isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
-import type { Workflow, WorkflowHelper, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
+import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import type { Workflow, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
 import { stepInstructions } from "../../../common/workflows.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import { listAutomations } from "../../state/workflowSchedules.ts"
-import {
-  type AssistantTool,
-  type AssistantToolContext,
-  modelNamed,
-  quoted,
-  textIn,
-  unsavedEdits,
-} from "../assistant/assistantTool.ts"
+import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { isByHand } from "../cloud/automationForm.ts"
 import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
+import { buildSteps, guardedStepsDropped, isSameName } from "./givenSteps.ts"
 import { filesOfOthers } from "./outputFiles.ts"
 import {
-  ASSISTANT_DEFAULT_MODEL,
   createWorkflowSchema,
   deleteWorkflowSchema,
   listWorkflowsSchema,
@@ -27,8 +20,6 @@ import {
   scheduledRunsHint,
   scheduleWorkflowSchema,
 } from "./workflowToolSchemas.ts"
-
-const STEP_ROUNDS = 8
 
 /** Lets every chat's agent keep the user's workflows. */
 export const workflowTools: readonly AssistantTool[] = [
@@ -101,10 +92,9 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }
   const before = existing?.steps ?? []
-  const formers = formersOf(given.map(namedStep), before.map(savedStep), before)
-  const built = given.map((step, index) => buildStep(recordOf(step), index, formers[index]))
+  const dropped = guardedStepsDropped(given, before)
+  const built = buildSteps(given, before)
   const steps = built.length > 0 ? withOwnFiles(built, existing) : before
-  const dropped = built.length > 0 ? before.filter((step) => isGuarded(step) && !formers.includes(step)) : []
   const problem = given.length > 0 ? stepProblem(steps) : undefined
   if (problem) throw new Error(problem)
 
@@ -127,7 +117,7 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     action,
     name,
     steps: steps.length,
-    warning: twin ? twinWarning(twin) : dropped.length > 0 ? droppedWarning(dropped) : undefined,
+    warning: twin ? twinWarning(twin) : dropped && `${dropped} Tell the user.`,
     schedule: existing && (await isScheduleBehind(workflow)) ? OLDER_STEPS : undefined,
     note: saved.ok
       ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`
@@ -147,120 +137,8 @@ async function isScheduleBehind(workflow: Workflow): Promise<boolean> {
   )
 }
 
-const isSameName = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
 const twinWarning = ({ id, name }: Workflow) =>
   `A workflow named "${name}" already exists (id ${id}) - pass its id to update it if this was meant to be the same one.`
-
-/** What tells steps and helpers apart. */
-interface Described {
-  readonly name: string
-  readonly text: string
-}
-
-const namedStep = (step: unknown): Described => ({
-  name: textIn(recordOf(step), "title"),
-  text: textIn(recordOf(step), "instructions"),
-})
-const savedStep = (step: WorkflowStep): Described => ({ name: step.title, text: stepInstructions(step).trim() })
-const namedHelper = (helper: JsonRecord): Described => ({
-  name: textIn(helper, "name"),
-  text: textIn(helper, "instructions"),
-})
-
-/**
- * What each given thing was before, and so keeps what the call doesn't name: the one with its name, else with its text,
- * else the one at its place.
- */
-function formersOf<Item>(
-  given: readonly Described[],
-  saved: readonly Described[],
-  before: readonly Item[],
-): readonly (Item | undefined)[] {
-  const hasName = (a: Described, b: Described) => a.name !== "" && isSameName(a.name, b.name)
-  const hasText = (a: Described, b: Described) => a.text !== "" && a.text === b.text
-  const found = new Map<number, number>()
-  const rules: readonly ((a: Described, b: Described, isAtPlace: boolean) => boolean)[] = [
-    // New steps are all called "Step" in the builder.
-    (a, b) => hasName(a, b) && hasText(a, b),
-    hasName,
-    hasText,
-    (_a, _b, isAtPlace) => isAtPlace,
-  ]
-  for (const fits of rules)
-    given.forEach((wanted, index) => {
-      if (found.has(index)) return
-      const taken = [...found.values()]
-      const place = saved.findIndex((one, at) => !taken.includes(at) && fits(wanted, one, at === index))
-      if (place >= 0) found.set(index, place)
-    })
-  return given.map((_, index) => before[found.get(index) ?? -1])
-}
-
-function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undefined): WorkflowStep {
-  const title = textIn(step, "title") || former?.title || `Step ${index + 1}`
-  const instructions = textIn(step, "instructions")
-  const isTeam =
-    step.type === "subagent" ||
-    Array.isArray(step.agents) ||
-    (!step.type && !instructions && former?.type === "subagent")
-  const type = isTeam ? "subagent" : "llm"
-  const common = {
-    id: `${isTeam ? "sub" : "llm"}_${nanoid(5)}`,
-    ...(former ? keptFields(former, type) : { maxRounds: STEP_ROUNDS }),
-    title,
-    type,
-    ...(step.output_var != null && { outputVar: textIn(step, "output_var") || undefined }),
-    ...(step.output_file != null && { outputFile: textIn(step, "output_file") || undefined }),
-  } as const
-  if (!isTeam) {
-    return {
-      ...common,
-      model: modelOf(step, former?.model),
-      instructions: instructions || (former ? stepInstructions(former) : ""),
-    }
-  }
-  const sharedInstructions = textIn(step, "shared_instructions")
-  const helpers = former?.agents ?? []
-  const agents = listOf(step.agents).filter(isRecord)
-  const formers = formersOf(
-    agents.map(namedHelper),
-    helpers.map(({ name, instructions }) => ({ name, text: instructions.trim() })),
-    helpers,
-  )
-  return {
-    ...common,
-    agents: agents.length > 0 ? agents.map((agent, at) => buildHelper(agent, at, formers[at])) : helpers,
-    ...(sharedInstructions && { sharedInstructions }),
-  }
-}
-
-const buildHelper = (given: JsonRecord, index: number, former: WorkflowHelper | undefined): WorkflowHelper => ({
-  id: `sa_${nanoid(5)}`,
-  ...former,
-  name: textIn(given, "name") || former?.name || `Agent ${index + 1}`,
-  model: modelOf(given, former?.model),
-  instructions: textIn(given, "instructions") || former?.instructions || "",
-})
-
-/** Left out, it stays what it was. */
-function modelOf(given: JsonRecord, former = ASSISTANT_DEFAULT_MODEL): string {
-  const reference = textIn(given, "model")
-  return !reference || reference === former ? former : modelNamed(reference, useAppStore.getState())
-}
-
-/** The user wants to see what it gives, or keeps documents from it. */
-const isGuarded = ({ requiresApproval, docPermissions }: WorkflowStep): boolean =>
-  requiresApproval === true || docPermissions?.confine === true
-
-const droppedWarning = (steps: readonly WorkflowStep[]): string =>
-  `Gone with their steps are the approval or the limit to some documents that the user had set for ${quoted(steps.map(({ title }) => title))}. Tell the user.`
-
-/** All of them, or those that a step of another type has too. */
-function keptFields(former: WorkflowStep, type: WorkflowStep["type"]): Partial<WorkflowStep> {
-  if (former.type === type) return former
-  const { maxRounds, outputVar, outputFile, requiresApproval, docPermissions } = former
-  return { maxRounds, outputVar, outputFile, requiresApproval, docPermissions }
-}
 
 /** Each new team writes its report, and none takes the place of another: workflows share a folder. */
 function withOwnFiles(steps: readonly WorkflowStep[], existing: Workflow | undefined): readonly WorkflowStep[] {

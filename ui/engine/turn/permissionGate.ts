@@ -1,6 +1,7 @@
 import { asText, type JsonRecord, listOf } from "../../../common/json.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
+import { guardedStepsDropped } from "../../automation/workflows/givenSteps.ts"
 import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers, UNATTENDED_DENIAL } from "../../state/decisions.ts"
@@ -63,9 +64,13 @@ export function createPermissionGate(
           mode,
           danger: needsApprovalInAuto(call.name, args),
           outside: touchesOutsideFolder(call.name, args, folder),
-          command:
+          command: [
             savedWork(call.name, args, turn.chatId) ??
-            approvalDetailLine(call.name, args, { folder, titleOf, replaces }),
+              approvalDetailLine(call.name, args, { folder, titleOf, replaces }),
+            ...(call.name === "create_workflow" ? [lostWithSteps(args)] : []),
+          ]
+            .filter(Boolean)
+            .join("\n"),
         },
       }),
     )
@@ -83,6 +88,11 @@ function savedWork(tool: string, args: JsonRecord, chatId: string): string | und
   if (tool === "delete_workflow") return workflows.find(({ id }) => id === asText(args.workflow_id).trim())?.name
   if (tool === "delete_routine") return routines.find(({ id }) => id === asText(args.routine_id).trim())?.name
   return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(tool, args, chatId) : undefined
+}
+
+function lostWithSteps(args: JsonRecord): string | undefined {
+  const workflow = useAppStore.getState().workflows.find(({ id }) => id === asText(args.id).trim())
+  return guardedStepsDropped(listOf(args.steps), workflow?.steps ?? [])
 }
 
 function savedTitle(id: string): string | undefined {

@@ -1,0 +1,133 @@
+import { nanoid } from "nanoid"
+import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
+import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
+import { stepInstructions } from "../../../common/workflows.ts"
+import { useAppStore } from "../../state/store.ts"
+import { modelNamed, quoted, textIn } from "../assistant/assistantTool.ts"
+import { ASSISTANT_DEFAULT_MODEL } from "./workflowToolSchemas.ts"
+
+const STEP_ROUNDS = 8
+
+/** What tells steps and helpers apart. */
+interface Described {
+  readonly name: string
+  readonly text: string
+}
+
+const namedStep = (step: unknown): Described => ({
+  name: textIn(recordOf(step), "title"),
+  text: textIn(recordOf(step), "instructions"),
+})
+const savedStep = (step: WorkflowStep): Described => ({ name: step.title, text: stepInstructions(step).trim() })
+const namedHelper = (helper: JsonRecord): Described => ({
+  name: textIn(helper, "name"),
+  text: textIn(helper, "instructions"),
+})
+
+/**
+ * What each given thing was before, and so keeps what the call doesn't name: the one with its name, else with its text,
+ * else the one at its place.
+ */
+function formersOf<Item>(
+  given: readonly Described[],
+  saved: readonly Described[],
+  before: readonly Item[],
+): readonly (Item | undefined)[] {
+  const hasName = (a: Described, b: Described) => a.name !== "" && isSameName(a.name, b.name)
+  const hasText = (a: Described, b: Described) => a.text !== "" && a.text === b.text
+  const found = new Map<number, number>()
+  const rules: readonly ((a: Described, b: Described, isAtPlace: boolean) => boolean)[] = [
+    // New steps are all called "Step" in the builder.
+    (a, b) => hasName(a, b) && hasText(a, b),
+    hasName,
+    hasText,
+    (_a, _b, isAtPlace) => isAtPlace,
+  ]
+  for (const fits of rules)
+    given.forEach((wanted, index) => {
+      if (found.has(index)) return
+      const taken = [...found.values()]
+      const place = saved.findIndex((one, at) => !taken.includes(at) && fits(wanted, one, at === index))
+      if (place >= 0) found.set(index, place)
+    })
+  return given.map((_, index) => before[found.get(index) ?? -1])
+}
+
+export function buildSteps(given: readonly unknown[], before: readonly WorkflowStep[]): readonly WorkflowStep[] {
+  const formers = formerSteps(given, before)
+  return given.map((step, index) => buildStep(recordOf(step), index, formers[index]))
+}
+
+/** Nothing when every step stays that shows the user what it gives, or that some documents are kept from. */
+export function guardedStepsDropped(given: readonly unknown[], before: readonly WorkflowStep[]): string | undefined {
+  const kept = formerSteps(given, before)
+  const dropped = before.filter(
+    (step) => (step.requiresApproval || step.docPermissions?.confine) && !kept.includes(step),
+  )
+  if (given.length === 0 || dropped.length === 0) return undefined
+  return `Gone with their steps are the approval or the limit to some documents that the user had set for ${quoted(dropped.map(({ title }) => title))}.`
+}
+
+const formerSteps = (given: readonly unknown[], before: readonly WorkflowStep[]) =>
+  formersOf(given.map(namedStep), before.map(savedStep), before)
+
+function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undefined): WorkflowStep {
+  const title = textIn(step, "title") || former?.title || `Step ${index + 1}`
+  const instructions = textIn(step, "instructions")
+  const isTeam =
+    step.type === "subagent" ||
+    Array.isArray(step.agents) ||
+    (!step.type && !instructions && former?.type === "subagent")
+  const type = isTeam ? "subagent" : "llm"
+  const common = {
+    id: `${isTeam ? "sub" : "llm"}_${nanoid(5)}`,
+    ...(former ? keptFields(former, type) : { maxRounds: STEP_ROUNDS }),
+    title,
+    type,
+    ...(step.output_var != null && { outputVar: textIn(step, "output_var") || undefined }),
+    ...(step.output_file != null && { outputFile: textIn(step, "output_file") || undefined }),
+  } as const
+  if (!isTeam) {
+    return {
+      ...common,
+      model: modelOf(step, former?.model),
+      instructions: instructions || (former ? stepInstructions(former) : ""),
+    }
+  }
+  const sharedInstructions = textIn(step, "shared_instructions")
+  const helpers = former?.agents ?? []
+  const agents = listOf(step.agents).filter(isRecord)
+  const formers = formersOf(
+    agents.map(namedHelper),
+    helpers.map(({ name, instructions }) => ({ name, text: instructions.trim() })),
+    helpers,
+  )
+  return {
+    ...common,
+    agents: agents.length > 0 ? agents.map((agent, at) => buildHelper(agent, at, formers[at])) : helpers,
+    ...(sharedInstructions && { sharedInstructions }),
+  }
+}
+
+const buildHelper = (given: JsonRecord, index: number, former: WorkflowHelper | undefined): WorkflowHelper => ({
+  id: `sa_${nanoid(5)}`,
+  ...former,
+  name: textIn(given, "name") || former?.name || `Agent ${index + 1}`,
+  model: modelOf(given, former?.model),
+  instructions: textIn(given, "instructions") || former?.instructions || "",
+})
+
+/** Left out, it stays what it was. */
+function modelOf(given: JsonRecord, former = ASSISTANT_DEFAULT_MODEL): string {
+  const reference = textIn(given, "model")
+  return !reference || reference === former ? former : modelNamed(reference, useAppStore.getState())
+}
+
+/** All of them, or those that a step of another type has too. */
+function keptFields(former: WorkflowStep, type: WorkflowStep["type"]): Partial<WorkflowStep> {
+  if (former.type === type) return former
+  const { maxRounds, outputVar, outputFile, requiresApproval, docPermissions } = former
+  return { maxRounds, outputVar, outputFile, requiresApproval, docPermissions }
+}
+
+export const isSameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase()

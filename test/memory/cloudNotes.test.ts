@@ -80,10 +80,14 @@ test("a cloud note has one name and one text everywhere, whoever renames it, and
   const both = ["Shop Bergen.md: Open at ten\nClosed on Sundays\nBy the harbour", "Shop.md: Another one"]
   assert.deepEqual(await notes(), [both, both])
 
+  // Its document goes with it. Saved to the cloud once more, the note of the other computer is a new one.
   await act(desk, "deleteMemoryNote", "Shop")
+  await desk.waitUntil(`!${store}.cloudDocs.some(({ title }) => title === "Shop")`)
+  assert.deepEqual(await notes(), [both, [both[0]!]])
   await save(laptop, "Shop", "Another one, changed")
   await upload(laptop, "Shop")
-  assert.deepEqual(await notes(), [[both[0]!, "Shop.md: Another one, changed"], [both[0]!]])
+  const changed = [both[0]!, "Shop.md: Another one, changed"]
+  assert.deepEqual(await notes(), [changed, changed])
 
   // In a file manager, while the desk writes. Both texts stay.
   const bergen = "Shop Bergen.md: Open at ten"
@@ -94,7 +98,7 @@ test("a cloud note has one name and one text everywhere, whoever renames it, and
   await upload(desk, "Shop Bergen")
   assert.deepEqual(await notes(), [
     [bergen, "Shop Bodø.md: Open at ten\nClosed on Sundays\nBy the harbour", "Shop.md: Another one, changed"],
-    [bergen],
+    [bergen, "Shop.md: Another one, changed"],
   ])
 })
 

@@ -17,6 +17,8 @@ import {
   useDiscardGuard,
   useEscape,
 } from "../../kit/index.ts"
+import { fateInCloud } from "../../state/cloud/noteDocuments.ts"
+import { useAppStore } from "../../state/store.ts"
 import { LinkRows } from "./LinkRows.tsx"
 import { NoteEditor } from "./NoteEditor.tsx"
 import { NoteFields, type ProjectName } from "./NoteFields.tsx"
@@ -103,7 +105,7 @@ export function NoteDrawer(props: NoteDrawerProps) {
   const askToDelete = () =>
     ask({
       title: "Delete this note?",
-      message: `“${name}” is removed from the vault. Links pointing at it stay, Obsidian-style, and simply dangle.`,
+      message: `“${name}” is removed from the vault. Links pointing at it stay, Obsidian-style, and simply dangle.${fateInCloud(useAppStore.getState(), name, note?.vaultId)}`,
       confirmLabel: "Delete",
       onConfirm: () => {
         discard()

@@ -7,6 +7,7 @@ import { factsLine } from "../../kit/display/facts.ts"
 import { NoteMarkdown } from "../../memory/note/NoteMarkdown.tsx"
 import { emptyNote, type FullNote, NEW_NOTE_KEY, type NoteForm } from "../../memory/note/noteForm.ts"
 import { useNote } from "../../memory/note/useNote.ts"
+import { fateInCloud } from "../../state/cloud/noteDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useUnsaved } from "../../state/unsaved/useUnsaved.ts"
 import { LoadingPane, MobileEmptyState, MobileHeader, MobileScreen, useConfirmSheet } from "../kit/index.ts"
@@ -90,7 +91,7 @@ function KnownNoteScreen({ name, vaultId }: KnownNoteScreenProps) {
   const askToForget = ({ name: known }: FullNote) =>
     openConfirm({
       title: `Forget “${known}”?`,
-      body: "The note is removed from your vault and from every agent’s recall. This can’t be undone.",
+      body: `The note is removed from your vault and from every agent’s recall. This can’t be undone.${fateInCloud(useAppStore.getState(), known, vaultId)}`,
       confirmLabel: "Forget it",
       danger: true,
       onConfirm: () => {

@@ -98,7 +98,10 @@ async function takeNewName(document: CollabDocument): Promise<boolean> {
   return true
 }
 
-/** Gives documents the new names of their notes, also of those that were renamed without the server. */
+/**
+ * Gives documents the new names of their notes, also of those that were renamed without the server. The document of a
+ * deleted note goes with it, unless others have it.
+ */
 export async function tellNewNames(get: GetState): Promise<void> {
   const notes = await notedNotes()
   const isUntold = (note: CloudNote | undefined) => isNoted(get, note) && note.cloudName === undefined
@@ -111,6 +114,12 @@ export async function tellNewNames(get: GetState): Promise<void> {
 }
 
 async function tellNewName(get: GetState, document: CollabDocument, note: CloudNote): Promise<void> {
+  if (note.name === null && !document.share_count) {
+    await callServer("deleteCloudDoc", document.id)
+    await forgetExchanged(keyOf(document))
+    await noteDocument(document, { ...note, cloudName: "" })
+    return
+  }
   const whole = await callServer("collabGetDoc", document.id)
   const { content = "", doc_kind, title } = whole
   // What others have written there does not come back to the one who writes last.

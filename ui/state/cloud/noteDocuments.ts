@@ -1,3 +1,4 @@
+import { countOf } from "../../../common/countOf.ts"
 import { parseJson, recordOf, textOf } from "../../../common/json.ts"
 import { foldedName, sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
@@ -6,6 +7,7 @@ import { callServer } from "../../account/callServer.ts"
 import { getBridge } from "../../bridge.ts"
 import { quietly } from "../quietly.ts"
 import type { GetState } from "../slice.ts"
+import type { WorkspaceState } from "../workspaceState.ts"
 
 // Which notes here belong to which cloud documents. A document belongs to a note once one was made from the other here, and
 // a note to one document. Names and vaults of two computers may be the same by chance, so otherwise only an equal text tells
@@ -21,6 +23,19 @@ export function cloudNoteIn(
   vaultId: string | undefined,
 ): CollabDocument | undefined {
   return documents.find(({ id }) => isCalled(notes[id], name, vaultId))
+}
+
+/** For whoever is asked whether to delete a note: what becomes of its document. */
+export function fateInCloud(
+  { cloudDocs, cloudNotes }: Pick<WorkspaceState, "cloudDocs" | "cloudNotes">,
+  name: string,
+  vaultId: string | undefined,
+): string {
+  const document = cloudNoteIn(cloudDocs, cloudNotes, name, vaultId)
+  if (!document) return ""
+  const { share_count } = document
+  if (!share_count) return " Its copy in the cloud goes with it."
+  return ` Its copy in the cloud stays, since you have shared it with ${countOf(share_count, "person", "people")}. Automations go on reading it until you delete it in the Library.`
 }
 
 export const isCalled = (note: CloudNote | undefined, name: string, vaultId: string | undefined): boolean =>

@@ -7,3 +7,6 @@ export function localIsoTime(time: number): string {
   )
   return `${shown}${aheadMin < 0 ? "-" : "+"}${hours}:${minutes}`
 }
+
+/** The same in short: "2026-03-02 09:00". */
+export const localMinute = (time: number): string => localIsoTime(time).slice(0, 16).replace("T", " ")

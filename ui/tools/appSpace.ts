@@ -1,14 +1,19 @@
+import { findNamed, type NamedThings } from "../../common/findNamed.ts"
+import { localMinute } from "../../common/localIsoTime.ts"
 import type { HostResult } from "../../common/records/account.ts"
+import type { AgentDocument } from "../../common/records/cloudDocuments.ts"
+import type { LibraryEntry } from "../../common/records/library.ts"
 import { type ArgumentsOf, choice, flag, list, number, text } from "../../common/tools/schema.ts"
 import { allAppRecords } from "../account/allAppRecords.ts"
 import { callServer, isGone } from "../account/callServer.ts"
+import { namedLibraryDocs } from "../state/namedDocuments.ts"
 import { quietly } from "../state/quietly.ts"
 import { schemaTool, toolFamily } from "./schemaTool.ts"
 
 /** What the tools need of the Library and its copies on the server. */
 export interface AppSpaceContext {
   /** The newest first. */
-  readonly library: readonly { readonly id: string; readonly title: string }[]
+  readonly library: readonly LibraryEntry[]
   /** The cloud document that it is one with, read anew each time: an upload makes one. It may be gone by now. */
   cloudCopyOf(documentId: string): string | undefined
   upload(documentId: string): Promise<HostResult>
@@ -34,12 +39,12 @@ const setUp = schemaTool({
   async run(args, context: AppSpaceContext) {
     const { collections = [], connectors = [] } = args
     const provision = (document_id: string) => callServer("appProvision", { document_id, collections, connectors })
-    const { id, cloudId, others } = await documentNamed(args.document, context)
+    const { id, cloudId } = await documentNamed(args.document, context)
     const known = cloudId && (await provision(cloudId).catch(nullWhenGone))
     const app = known || (await provision(await upload(id, context)))
     const note =
       'Tell the user: open it in the Library, or close it there and open it again, and press "Interact" above it. Until then a press in it only asks what should change.'
-    return { app_id: app.id, collections: app.collections, connectors: app.connectors, note, ...others }
+    return { app_id: app.id, collections: app.collections, connectors: app.connectors, note }
   },
 })
 
@@ -54,14 +59,13 @@ const readData = schemaTool({
     offset: number("How many records to skip."),
   },
   async run({ document, collection, key, limit, offset }, context: AppSpaceContext) {
-    const { app, others } = await appOf(document, context)
-    if (!collection) return { collections: app.collections, connectors: app.connectors, ...others }
-    if (key) return { record: await callServer("appGetRecord", app.id, collection, key), ...others }
+    const app = await appOf(document, context)
+    if (!collection) return { collections: app.collections, connectors: app.connectors }
+    if (key) return { record: await callServer("appGetRecord", app.id, collection, key) }
     if (context.forScript && limit === undefined && offset === undefined)
-      return { ...(await allAppRecords(app.id, collection)), ...others }
+      return { ...(await allAppRecords(app.id, collection)) }
     const count = Math.min(MAX_RECORDS, Math.max(1, Math.round(limit ?? DEFAULT_RECORDS)))
-    const records = await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset ?? 0)))
-    return { ...records, ...others }
+    return { ...(await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset ?? 0)))) }
   },
 })
 
@@ -82,10 +86,10 @@ const schedule = schemaTool({
     "Let a document's server side work on a schedule, or stop it. A run is one paid model request, without a spending cap, that reads the document's records and writes records: it cannot send anything, act in an app or reach the web. Only when the user asked for it.",
   parameters: scheduleParameters,
   async run(args, context: AppSpaceContext) {
-    const { app, others } = await appOf(args.document, context)
+    const app = await appOf(args.document, context)
     if (args.off) {
       await callServer("appClearHandler", app.id)
-      return { scheduled: false, ...others }
+      return { scheduled: false }
     }
     const { instructions, schedule_type } = args
     if (!instructions || !schedule_type)
@@ -100,7 +104,7 @@ const schedule = schemaTool({
     })
     const note =
       "A run only writes records. No screen shows the schedule: tell the user that it goes on until they ask you to stop it or delete the document."
-    return { scheduled: true, note, ...others }
+    return { scheduled: true, note }
   },
 })
 
@@ -121,34 +125,29 @@ function timesOf(args: ArgumentsOf<typeof scheduleParameters>) {
 interface NamedDocument {
   readonly id: string
   readonly cloudId: string | undefined
-  /** For the answer: which other documents could have been meant. */
-  readonly others: { readonly same_title?: string }
 }
 
-async function documentNamed(wanted: string, { library, cloudCopyOf }: AppSpaceContext): Promise<NamedDocument> {
-  const [local, ...alike] = called(wanted, library)
-  if (local) return { id: local.id, cloudId: cloudCopyOf(local.id), others: othersOf(local, alike) }
+/** `isMeant` tells which one is, of several with one title. */
+async function documentNamed(
+  wanted: string,
+  { library, cloudCopyOf }: AppSpaceContext,
+  isMeant: (document: LibraryEntry) => boolean = () => false,
+): Promise<NamedDocument> {
+  const local = findNamed(namedLibraryDocs(library), wanted, { isMeant })
+  if (local) return { id: local.id, cloudId: cloudCopyOf(local.id) }
   // What others share lies here only once it was opened.
-  const [cloud, ...alikeThere] = await calledInCloud(wanted)
+  const cloud = findNamed(await cloudDocuments(), wanted)
   if (!cloud) throw new Error(`No Library document matches "${wanted}".`)
-  return { id: cloud.id, cloudId: cloud.id, others: othersOf(cloud, alikeThere) }
+  return { id: cloud.id, cloudId: cloud.id }
 }
 
-const calledInCloud = async (wanted: string) =>
-  called(wanted, (await quietly(callServer("listAutomationDocs")))?.documents ?? [])
-
-/** The one with the id, or all with the title. */
-function called<Item extends { readonly id: string; readonly title: string }>(wanted: string, items: readonly Item[]) {
-  const name = wanted.trim().toLowerCase()
-  const known = items.filter(({ id }) => id.toLowerCase() === name)
-  return known.length > 0 ? known : items.filter(({ title }) => title.toLowerCase() === name)
-}
-
-function othersOf({ id }: { readonly id: string }, alike: readonly { readonly id: string }[]): NamedDocument["others"] {
-  if (alike.length === 0) return {}
-  const ids = alike.map((other) => other.id).join(", ")
-  return { same_title: `This is the newest document of that title, ${id}. There is also ${ids}.` }
-}
+const cloudDocuments = async (): Promise<NamedThings<AgentDocument>> => ({
+  kind: "cloud document",
+  items: (await quietly(callServer("listAutomationDocs")))?.documents ?? [],
+  nameOf: ({ title }) => title,
+  apart: ({ shared_by, updated_at }) =>
+    `${shared_by ? `shared by ${shared_by}` : "the user's own"}, changed ${localMinute(Date.parse(updated_at))}`,
+})
 
 async function upload(documentId: string, context: AppSpaceContext): Promise<string> {
   const uploaded = await context.upload(documentId)
@@ -160,15 +159,17 @@ async function upload(documentId: string, context: AppSpaceContext): Promise<str
 }
 
 async function appOf(wanted: string, context: AppSpaceContext) {
-  const { cloudId, others } = await documentNamed(wanted, context)
+  const { library, cloudCopyOf } = context
+  const { cloudId } = await documentNamed(wanted, context, ({ id }) => cloudCopyOf(id) !== undefined)
   const app = cloudId && (await callServer("appForDoc", cloudId).catch(nullWhenGone))
-  if (app) return { app, others }
-  const { same_title = "" } = others
-  const here = called(wanted, context.library).map(({ id }) => context.cloudCopyOf(id))
-  const [unopened] = (await calledInCloud(wanted)).filter(({ id }) => id !== cloudId && !here.includes(id))
-  const shared = unopened ? `In the cloud there is another one of that title, ${unopened.id}.` : ""
-  const reason = "This document has no app space yet. Call set_up_app_space first."
-  throw new Error([reason, same_title, shared].filter(Boolean).join(" "))
+  if (app) return app
+  const known = [cloudId, ...library.map(({ id }) => cloudCopyOf(id))]
+  const { items } = await cloudDocuments()
+  const unopened = items.find(
+    ({ id, title }) => title.toLowerCase() === wanted.trim().toLowerCase() && !known.includes(id),
+  )
+  const shared = unopened ? ` In the cloud there is another one of that title, ${unopened.id}.` : ""
+  throw new Error(`This document has no app space yet. Call set_up_app_space first.${shared}`)
 }
 
 function nullWhenGone(error: unknown): null {

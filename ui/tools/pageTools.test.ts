@@ -2,6 +2,7 @@ import { afterEach, assert, beforeEach, describe, expect, test, vi } from "vites
 import type { ArtifactCaptureOptions } from "../../common/bridge/docHost.ts"
 import { recordOf } from "../../common/json.ts"
 import type { ChatArtifact } from "../../common/records/chat.ts"
+import type { LibraryEntry } from "../../common/records/library.ts"
 import { hasAccessClass, pathNamesOf } from "../../common/tools/access.ts"
 import { pageTools } from "../engine/tools/registry.ts"
 import { type AppSpaceContext, appSpaceTools } from "./appSpace.ts"
@@ -82,9 +83,10 @@ describe("Company Brain", () => {
 })
 
 describe("app spaces", () => {
+  const document = (id: string) => ({ id, title: "Orders", kind: "html", createdAt: 1 }) as LibraryEntry
   const copies = new Map<string, string>()
   const context: AppSpaceContext = {
-    library: [{ id: "d1", title: "Orders" }],
+    library: [document("d1")],
     cloudCopyOf: (id) => copies.get(id),
     upload: async (id) => {
       copies.set(id, "c1")
@@ -107,13 +109,16 @@ describe("app spaces", () => {
     assert.equal(unknown.error, 'No Library document matches "Bills".')
   })
 
-  test("one of two documents of the same title is named, and one that others share is found in the cloud", async () => {
+  test("of two documents with one title none is taken on a guess, and one that others share is found in the cloud", async () => {
     answers = { appForDoc: { id: "a1" }, listAutomationDocs: { documents: [{ id: "c7", title: "Shifts" }] } }
-    const library = [{ id: "d2", title: "Orders" }, ...context.library]
+    const library = [document("d2"), ...context.library]
     const read = (document: string) => appSpaceTools.run("read_app_data", { document }, { ...context, library })
     copies.set("d2", "c2")
-    assert.match(answerOf(await read("Orders")).same_title, /d2. There is also d1/)
-    assert.deepEqual(asked, [["appForDoc", "c2"]])
+    assert.match(answerOf(await read("Orders")).error, /matches 2 documents .*id d2, .*id d1, /)
+    // Only this one can have records.
+    copies.delete("d2")
+    assert.isTrue(answerOf(await read("Orders")).ok)
+    assert.deepEqual(asked, [["appForDoc", "c1"]])
     assert.isTrue(answerOf(await read("shifts")).ok)
     assert.deepEqual(asked.at(-1), ["appForDoc", "c7"])
 

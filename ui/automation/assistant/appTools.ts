@@ -4,6 +4,7 @@ import { asText } from "../../../common/json.ts"
 import type { Settings } from "../../../common/records/settings.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
+import { namedLibraryDocs } from "../../state/namedDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -15,7 +16,7 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { namedLibraryDocs, resolveLibraryDocRef } from "./references.ts"
+import { resolveLibraryDocRef } from "./references.ts"
 import { SETTABLE_SETTINGS, settableKeys, settingValue } from "./settableSettings.ts"
 
 export const changeSetting: AssistantTool = {
@@ -94,7 +95,7 @@ export const manageLibrary: AssistantTool = {
 
     const count = countOf(found.length, "document")
     const titles = found.map(({ title }) => title)
-    const asked = namesApart(namedLibraryDocs(useAppStore.getState()), found)
+    const asked = namesApart(namedLibraryDocs(useAppStore.getState().library), found)
     const question = {
       title: "Delete Library documents",
       text: `Permanently delete ${count} from the Library: ${asked}.`,

@@ -1,17 +1,17 @@
 import { findNamed, type NamedThings } from "../../../common/findNamed.ts"
-import { localIsoTime } from "../../../common/localIsoTime.ts"
+import { localMinute } from "../../../common/localIsoTime.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import type { MemoryVault } from "../../../common/records/memory.ts"
 import type { ChatGroup, Project, TerminalSession } from "../../../common/records/workspace.ts"
 import { searchForm } from "../../../common/searchFor.ts"
+import { namedLibraryDocs } from "../../state/namedDocuments.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 // Models name things by their id, by their title, or nearly so. Each of these answers nothing for a name that fits
 // nothing, and throws what the model is told for one that fits several.
 
 const isEqual = (a: string, b: string) => searchForm(a) === searchForm(b)
-const minuteOf = (time: number) => localIsoTime(time).slice(0, 16).replace("T", " ")
 
 /** The user's own conversations: neither the Assistant's nor those docked beside a document. */
 export const isWorkspaceChat = (chat: Chat): boolean => !chat.isAssistant && !chat.libraryDocId
@@ -30,7 +30,7 @@ export const namedChats = (state: Chats): NamedThings<Chat> => ({
   nameOf: ({ title }) => title,
   apart({ projectId, archived, updatedAt }) {
     const project = state.projects.find(({ id }) => id === projectId)
-    return `${archived ? "archived, " : ""}${project ? `in ${placeOf(project)}, ` : ""}last used ${minuteOf(updatedAt)}`
+    return `${archived ? "archived, " : ""}${project ? `in ${placeOf(project)}, ` : ""}last used ${localMinute(updatedAt)}`
   },
   isAside: ({ archived }) => archived === true,
 })
@@ -47,7 +47,7 @@ export const namedProjects = ({ projects, chats }: Chats): NamedThings<Project> 
   nameOf: ({ name }) => name,
   apart({ id, path }) {
     const used = Object.values(chats).flatMap((chat) => (chat.projectId === id ? chat.updatedAt : []))
-    const lastUse = used.length > 0 ? `last used ${minuteOf(Math.max(...used))}` : "no chats"
+    const lastUse = used.length > 0 ? `last used ${localMinute(Math.max(...used))}` : "no chats"
     return `${path ? `folder ${path}` : "no folder"}, ${lastUse}`
   },
 })
@@ -91,25 +91,17 @@ export const resolveTerminalRef = (
       kind: "terminal",
       items: Object.values(terminals),
       nameOf: ({ label }) => label,
-      apart: ({ cwd, createdAt }) => `in ${cwd || "no folder"}, opened ${minuteOf(createdAt)}`,
+      apart: ({ cwd, createdAt }) => `in ${cwd || "no folder"}, opened ${localMinute(createdAt)}`,
     },
     reference,
   )
 
-export const namedLibraryDocs = ({ library }: Pick<WorkspaceState, "library">): NamedThings<LibraryEntry> => ({
-  kind: "document",
-  items: library,
-  nameOf: ({ title }) => title,
-  apart: ({ kind, createdAt, updatedAt }) =>
-    `${kind}, made ${minuteOf(createdAt)}${updatedAt ? `, changed ${minuteOf(updatedAt)}` : ""}`,
-})
-
 export const resolveLibraryDocRef = (
-  state: Pick<WorkspaceState, "library">,
+  { library }: Pick<WorkspaceState, "library">,
   reference: string,
 ): LibraryEntry | undefined =>
-  state.library.find(({ id }) => isEqual(id, reference.trim())) ??
-  findNamed(namedLibraryDocs(state), reference, { partly: true })
+  library.find(({ id }) => isEqual(id, reference.trim())) ??
+  findNamed(namedLibraryDocs(library), reference, { partly: true })
 
 export const resolveVaultRef = (
   { memoryVaults }: Pick<WorkspaceState, "memoryVaults">,

@@ -70,3 +70,25 @@ test("the list names what others share as documents of the cloud, in their place
   assert.include(list.documents[2].shared, "cloud_read")
   assert.include(list.documents[3], { path: "/l/doc_pdf" })
 })
+
+test("an agent hears when a note has gone on from its copy in the cloud", async () => {
+  let content = "Ten"
+  vi.stubGlobal("pmr", {
+    memory: { read: async () => ({ name: "Prices", content }) },
+    exchangedTexts: { get: async () => ({ cloudId: "c9", text: "Ten", facts: "" }) },
+  })
+  useAppStore.setState({
+    memoryVaults: [{ id: "v", name: "Work", path: "/v" }],
+    cloudDocs: [{ id: "c9", kind: "memory" } as CollabDocument],
+    cloudNotes: { c9: { vaultId: "v", name: "Prices" } },
+  })
+  const update = (name: string) =>
+    withCloudFacts("update_memory", {}, JSON.stringify({ ok: true, updated: name, vault: "Work" }), {
+      folder: null,
+      chatId: "",
+    })
+  assert.notInclude(await update("Prices"), "cloud_copy")
+  content = "Twelve"
+  assert.include(await update("Prices"), "upload_memory_note")
+  assert.notInclude(await update("Others"), "cloud_copy")
+})

@@ -4,6 +4,7 @@ import type { LibraryEntry } from "../../../common/records/library.ts"
 import { pathArguments } from "../../../common/tools/access.ts"
 import { leadsTo } from "../../../common/tools/paths.ts"
 import { cloudCopies, cloudIdOf, fetchNewest, isOfOthers } from "../../state/cloud/cloudMirrors.ts"
+import { cloudNoteIn, isNewerThanCloud } from "../../state/cloud/noteDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 import { libraryFiles } from "../turn/chatReads.ts"
 
@@ -34,6 +35,7 @@ export async function withCloudFacts(
   place: CallPlace,
 ): Promise<string> {
   if (tool === "list_library") return withoutMereCopies(result)
+  if (tool === "update_memory") return withNoteFact(result)
   const { cloudDocs, ui } = useAppStore.getState()
   const copies = cloudCopies(cloudDocs, ui.cloudMirrors)
   const [copy] = (await targetOf(tool, args, place)).flatMap(({ id }) => copies.get(id) ?? [])
@@ -42,6 +44,19 @@ export async function withCloudFacts(
   const fact = `The document's ${whose} still shows what was there before. Say so, and offer to bring it up to date with upload_library_doc.`
   const answer = parseJson(result)
   return isRecord(answer) ? JSON.stringify({ ...answer, cloud_copy: fact }) : `${result} ${fact}`
+}
+
+/** A note that was changed, and whose copy in the cloud the next automation uses. */
+async function withNoteFact(result: string): Promise<string> {
+  const answer = recordOf(parseJson(result))
+  const { memoryVaults, cloudDocs, cloudNotes, readMemoryNote } = useAppStore.getState()
+  const [name, vault] = [textOf(answer.updated), memoryVaults.find((one) => one.name === answer.vault)]
+  const copy = vault && cloudNoteIn(cloudDocs, cloudNotes, name, vault.id)
+  const note = copy && (await readMemoryNote(name, vault.id))
+  if (!note || !(await isNewerThanCloud(copy, note.content))) return result
+  const fact =
+    "The note's copy in the cloud, which automations use, still has its earlier text. Say so, and offer to bring it up to date with upload_memory_note."
+  return JSON.stringify({ ...answer, cloud_copy: fact })
 }
 
 interface CallPlace {

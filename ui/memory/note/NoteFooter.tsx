@@ -2,7 +2,7 @@ import { CloudCheck, CloudUpload, MessageSquare, Trash2 } from "lucide-react"
 import { useEffect, useState } from "react"
 import { dateText } from "../../kit/display/facts.ts"
 import { Button, SectionLabel, Spinner } from "../../kit/index.ts"
-import { cloudNoteIn } from "../../state/cloud/noteDocuments.ts"
+import { cloudNoteIn, isNewerThanCloud } from "../../state/cloud/noteDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 import { NoteArtifactPreview } from "./NoteArtifactPreview.tsx"
 import type { FullNote } from "./noteForm.ts"
@@ -46,8 +46,18 @@ export function NoteFooter({ note, onDelete, onOpenChat, readArtifactHtml }: Not
   )
 }
 
-function CloudButton({ note: { name, vaultId } }: { note: FullNote }) {
-  const isInCloud = useAppStore((state) => cloudNoteIn(state.cloudDocs, state.cloudNotes, name, vaultId) !== undefined)
+function CloudButton({ note: { name, vaultId, content } }: { note: FullNote }) {
+  const copy = useAppStore((state) => cloudNoteIn(state.cloudDocs, state.cloudNotes, name, vaultId))
+  const isInCloud = copy !== undefined
+  const [isNewer, setIsNewer] = useState(false)
+  useEffect(() => {
+    let isOld = false
+    const looked = copy ? isNewerThanCloud(copy, content) : Promise.resolve(false)
+    void looked.then((answer) => !isOld && setIsNewer(answer))
+    return () => {
+      isOld = true
+    }
+  }, [copy, content])
   const [isUploading, setIsUploading] = useState(false)
   useEffect(() => void useAppStore.getState().loadCloudDocs(), [])
   const upload = () => {
@@ -62,17 +72,23 @@ function CloudButton({ note: { name, vaultId } }: { note: FullNote }) {
     <Button
       variant="subtle"
       size="sm"
-      title={isInCloud ? "Saved to cloud — click to update" : "Save to cloud (so automations can use it)"}
+      title={
+        isNewer
+          ? "The copy in the cloud, which automations use, has an earlier text — click to update"
+          : isInCloud
+            ? "Saved to cloud — click to update"
+            : "Save to cloud (so automations can use it)"
+      }
       onClick={upload}
     >
       {isUploading ? (
         <Spinner />
-      ) : isInCloud ? (
+      ) : isInCloud && !isNewer ? (
         <CloudCheck className="i i14 accented" />
       ) : (
         <CloudUpload className="i i14" />
       )}
-      {isInCloud ? "In cloud" : "Save to cloud"}
+      {isNewer ? "Newer than in cloud" : isInCloud ? "In cloud" : "Save to cloud"}
     </Button>
   )
 }

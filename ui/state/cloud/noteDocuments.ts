@@ -1,5 +1,6 @@
 import { countOf } from "../../../common/countOf.ts"
 import { parseJson, recordOf, textOf } from "../../../common/json.ts"
+import { withUnixLineEnds } from "../../../common/lineEnds.ts"
 import { foldedName, sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { CloudNote, CloudNotes } from "../../../common/records/memory.ts"
@@ -112,6 +113,12 @@ export function noteSaidBy(document: CollabDocument, firstVaultId = ""): NamedNo
 }
 
 export const metaOf = ({ meta_json }: CollabDocument) => recordOf(parseJson(meta_json ?? ""))
+
+/** Whether the note has another text than it last had in common with its cloud document. */
+export async function isNewerThanCloud(document: DocumentId, content: string): Promise<boolean> {
+  const last = await quietly(getBridge()?.exchangedTexts?.get?.(keyOf(document)))
+  return last?.cloudId === document.id && last.text.trim() !== withUnixLineEnds(content).trim()
+}
 
 export const keyOf = ({ id }: DocumentId): string => `memory/${id}`
 

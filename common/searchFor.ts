@@ -65,3 +65,21 @@ export function searchFor(typed: string): (...texts: readonly string[]) => boole
   const wanted = searchForm(typed)
   return (...texts) => texts.some((text) => searchForm(text).includes(wanted))
 }
+
+/**
+ * What is called exactly as was typed comes first, with all rows of its section: Enter takes the first one. The others keep
+ * their order.
+ */
+export function exactFirst<Row>(
+  rows: readonly Row[],
+  typed: string,
+  namesOf: (row: Row) => readonly string[],
+  sectionOf: (row: Row) => string = () => "",
+): readonly Row[] {
+  const wanted = searchForm(typed.trim())
+  const isExact = (row: Row) => namesOf(row).some((name) => searchForm(name.trim()) === wanted)
+  const exact = wanted ? rows.find(isExact) : undefined
+  if (exact === undefined) return rows
+  const place = (row: Row) => (sectionOf(row) !== sectionOf(exact) ? 2 : isExact(row) ? 0 : 1)
+  return rows.toSorted((a, b) => place(a) - place(b))
+}

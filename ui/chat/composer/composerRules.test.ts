@@ -51,6 +51,22 @@ test("the mention menu lists recent folders, then connected apps, then the other
   assert.deepEqual(mentionRows("/projects/a", folders, {}).map(label), ["a"])
 })
 
+test("what is called just as was typed stands first, where Enter takes it", () => {
+  const playbook = (name: string) => {
+    const slug = name.toLowerCase().replaceAll(" ", "-")
+    return { ...builtinSkills[0]!, id: `user.${slug}`, slug, name }
+  }
+  const playbooks = ["Invoice reminder", "Invoice", "Context"].map(playbook)
+  const names = (query: string) =>
+    slashRows(query, { engine: undefined, appCommands: appSlashCommands, playbooks }).map(({ name }) => name)
+  assert.deepEqual(names("invoice"), ["/invoice", "/invoice-reminder"])
+  assert.deepEqual(names("inv"), ["/invoice-reminder", "/invoice"])
+  const folders = ["Taxes", "Taxes 2025"].map((label, lastUsed) => ({ id: label, label, path: `/${label}`, lastUsed }))
+  const [first, , ...others] = mentionRows("taxes", folders, {})
+  assert.deepInclude(first, { mention: { kind: "folder", ref: "/Taxes", label: "Taxes" } })
+  assert.isEmpty(others)
+})
+
 test("a message takes along only what there is", () => {
   const nothing = { attachments: [], mentions: [], quote: undefined, mark: undefined }
   assert.deepEqual(buildSendOptions(nothing), {})

@@ -1,7 +1,7 @@
 import type { Mention } from "../../../common/records/chat.ts"
 import type { McpServerStatus } from "../../../common/records/credentials.ts"
 import type { SavedFolder } from "../../../common/records/settings.ts"
-import { searchFor } from "../../../common/searchFor.ts"
+import { exactFirst, searchFor } from "../../../common/searchFor.ts"
 import { filterConnectors } from "../../models/connectors.ts"
 
 export type MentionRow =
@@ -33,7 +33,7 @@ export function mentionRows(
         ? servers.some(({ name, connected }) => connected && name === app.server.name)
         : connectorStatus?.[app.id] === true,
   }))
-  return [
+  const rows: readonly MentionRow[] = [
     ...(wanted ? recent : recent.slice(0, FOLDERS_AT_FIRST)).map(
       ({ label, path }): MentionRow => ({ kind: "folder", mention: { kind: "folder", ref: path, label } }),
     ),
@@ -41,4 +41,10 @@ export function mentionRows(
     ...apps.filter(({ connected }) => connected),
     ...apps.filter(({ connected }) => !connected),
   ]
+  return exactFirst(
+    rows,
+    query,
+    (row) => ("mention" in row ? [row.mention.label] : []),
+    ({ kind }) => (kind === "app" ? "apps" : "folders"),
+  )
 }

@@ -1,5 +1,5 @@
 import type { PlaybookEntry } from "../../../common/records/automation.ts"
-import { searchForm } from "../../../common/searchFor.ts"
+import { exactFirst, searchForm } from "../../../common/searchFor.ts"
 import type { CliEngine } from "../../models/engines.ts"
 import type { AppSlashCommand } from "../../state/appSlashCommands.ts"
 
@@ -42,7 +42,13 @@ export function slashRows(query: string, sources: SlashSources): readonly SlashR
     ({ name, title = "" }) => hasWordFrom(name, wanted) || hasWordFrom(title, wanted),
   )
   // A command that was typed in full is there to be sent.
-  return found.some(({ name, pick }) => pick.kind === "write" && name === `/${wanted}`) ? [] : found
+  if (found.some(({ name, pick }) => pick.kind === "write" && name === `/${wanted}`)) return []
+  return exactFirst(
+    found,
+    query,
+    ({ name, title = "" }) => [name.slice(1), title],
+    ({ category }) => category,
+  )
 }
 
 function allRows({ engine, appCommands, playbooks }: SlashSources): readonly SlashRow[] {

@@ -1,6 +1,7 @@
 import type { Account } from "../../../common/records/account.ts"
 import type { StandIns } from "../../../common/records/localServer.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
+import { searchForm } from "../../../common/searchFor.ts"
 import { isModelAllowedByOrg } from "../../account/orgPolicy.ts"
 import { isAutoModel } from "../../models/autoRouter.ts"
 import { liveRowOf, type ModelLists, modelSlugKey } from "../../models/modelRows.ts"
@@ -38,10 +39,26 @@ export function modelGroups(query: string, lists: ModelLists, account: Account |
         words.length > 0 && !standIns ? lists.orAllModels.filter((model) => !featured.has(modelSlugKey(model))) : [],
     },
   ]
-  return groups
+  const found = groups
     .map((group) => ({ ...group, models: group.models.filter(offered) }))
     .map((group) => ({ ...group, models: group.models.toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a))) }))
-    .filter(({ models }) => models.length > 0)
+  return withExactFirst(found, query).filter(({ models }) => models.length > 0)
+}
+
+/** The model that is called just as was typed stands above all others, whichever list it is from. */
+function withExactFirst(groups: readonly ModelGroup[], query: string): readonly ModelGroup[] {
+  const wanted = searchForm(query.trim())
+  const isExact = ({ name, orSlug = "", unavailable }: ModelInfo) =>
+    !unavailable && [name, orSlug, orSlug.split("/").at(-1)!].some((known) => searchForm(known) === wanted)
+  const from = wanted ? groups.find(({ models }) => models.some(isExact)) : undefined
+  const exact = from?.models.find(isExact)
+  if (!from || !exact) return groups
+  // Away from its heading it has to say itself whose key pays for it.
+  const shown = exact.byo && from.label ? { ...exact, description: from.label } : exact
+  return groups.map((group, index) => {
+    const others = group.models.filter((one) => one !== exact)
+    return { ...group, models: index === 0 ? [shown, ...others] : others }
+  })
 }
 
 /** Those of a saved key stand under "My models". */

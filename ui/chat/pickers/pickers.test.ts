@@ -40,6 +40,17 @@ test("the picker offers what can be chosen, and everything else to a search", ()
   assert.deepEqual(offered("sonnet"), { "": ["claude-sonnet-5"], "My models · Work key": ["byo:work:claude-sonnet-5"] })
 })
 
+test("a model that is called just as was typed stands first", () => {
+  const named = (name: string, slug: string) => model(slug, { name, orSlug: slug })
+  const orAllModels = [named("Auto Pro", "a/auto-pro"), named("o3 Pro", "openai/o3-pro"), named("o3", "openai/o3")]
+  const first = (query: string) =>
+    modelGroups(query, { ...lists, orAllModels }, null).flatMap(({ models }) => models)[0]
+  assert.deepEqual(
+    ["o3", "O3 pro", "openai/o3", "auto", "gpt-9"].map((query) => first(query)?.id),
+    ["openai/o3", "openai/o3-pro", "openai/o3", "auto", "byo:work:gpt-9"],
+  )
+})
+
 test("a team's allowlist holds for every spelling of a model, and always leaves Auto", () => {
   assert.deepEqual(offered("", teamAllowing("anthropic/claude-sonnet-5")), {
     "": ["auto", "claude-sonnet-5"],

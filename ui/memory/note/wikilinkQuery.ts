@@ -1,5 +1,5 @@
 import type { MemoryNote } from "../../../common/records/memory.ts"
-import { searchFor } from "../../../common/searchFor.ts"
+import { exactFirst, searchFor } from "../../../common/searchFor.ts"
 
 /** A wikilink that is being typed. */
 export interface WikilinkQuery {
@@ -19,7 +19,8 @@ const MOST_SUGGESTIONS = 8
 export function suggestNotes(query: string, notes: readonly MemoryNote[], ownName: string): readonly MemoryNote[] {
   const isMeant = searchFor(query.trim())
   const own = ownName.toLowerCase()
-  return notes.filter(({ name }) => name.toLowerCase() !== own && isMeant(name)).slice(0, MOST_SUGGESTIONS)
+  const found = notes.filter(({ name }) => name.toLowerCase() !== own && isMeant(name))
+  return exactFirst(found, query, ({ name }) => [name]).slice(0, MOST_SUGGESTIONS)
 }
 
 /** The draft with the link completed, and the caret behind it. */

@@ -1,6 +1,6 @@
 import type { PlaybookEntry } from "../../../common/records/automation.ts"
 import type { NavTab } from "../../../common/records/workspace.ts"
-import { searchFor } from "../../../common/searchFor.ts"
+import { exactFirst, searchFor } from "../../../common/searchFor.ts"
 import { useAppStore } from "../../state/store.ts"
 
 export interface PaletteCommand {
@@ -70,5 +70,6 @@ export function paletteCommands(
 
 export function matchingCommands(commands: readonly PaletteCommand[], query: string): readonly PaletteCommand[] {
   const isMeant = searchFor(query)
-  return commands.filter(({ label }) => isMeant(label))
+  const found = commands.filter(({ label }) => isMeant(label))
+  return exactFirst(found, query, ({ label }) => [label, label.replace(/^[^:]*: /, "")])
 }

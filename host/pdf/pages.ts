@@ -8,10 +8,11 @@ import { loadPdfium } from "./pdfium.ts"
 import { loadPdfjs, openPdfText } from "./pdfjs.ts"
 import { paintBox, WHITE } from "./redact/paintBox.ts"
 import { severalAtOnce } from "./severalAtOnce.ts"
+import { withEntriesInLines } from "./text/besideEntries.ts"
 import { commentsIn, withAnswers } from "./text/besideText.ts"
 import { type Engine, engineOf } from "./text/engine.ts"
 import type { Point } from "./text/point.ts"
-import { readableText, withWholeWords } from "./text/readableText.ts"
+import { isOutOfOrder, readableText, withWholeWords } from "./text/readableText.ts"
 import { seenRuns } from "./text/replacedText.ts"
 import { runsOf } from "./text/textLayer.ts"
 
@@ -46,6 +47,9 @@ export async function readPages(
 
 const NOT_READ = "[This page could not be read. Look at its picture, which convert_document saves.]"
 
+const OUT_OF_ORDER =
+  "[This page is not drawn in the order in which people read it, so lines can stand apart here that belong together. Its picture shows what does, which convert_document saves.]"
+
 async function readPage(document: PDFDocumentProxy, page: number, joinsLines: boolean): Promise<PageText> {
   const { normalizeUnicode } = await loadPdfjs()
   const read = await document.getPage(page)
@@ -57,10 +61,15 @@ async function readPage(document: PDFDocumentProxy, page: number, joinsLines: bo
     disableNormalization: true,
   })
   const runs = seenRuns(runsOf(await content))
+  const placed = withEntriesInLines(runs)
   // The answers on a scan are drawn, as all of it is.
   const isScan = runs.every(({ str }) => !str.trim())
-  const text = isScan ? "" : readableText(withAnswers(runs, await annotations), joinsLines)
-  return { page, text: normalizeUnicode(text).trim(), comments: commentsIn(await annotations) }
+  const text = isScan ? "" : readableText(withAnswers(placed, await annotations), joinsLines)
+  return {
+    page,
+    text: normalizeUnicode(text).trim(),
+    comments: [...(isOutOfOrder(placed) ? [OUT_OF_ORDER] : []), ...commentsIn(await annotations)],
+  }
 }
 
 function refuseLocked(error: Error): never {

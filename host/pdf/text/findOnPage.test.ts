@@ -92,6 +92,36 @@ test.each<[wording: string, lines: [text: string, x0: number, x1: number][][]]>(
   assert.deepEqual(found, lines)
 })
 
+test.each([
+  [
+    "a name whose parts stand in two boxes",
+    [run("ANN", 0, 100, { size: 20 }), run("Mill Lane", 200, 100, { endsLine: true }), run("LEE", 0, 76, { size: 20 })],
+    "ann lee",
+  ],
+  [
+    "a word with its large initial",
+    [
+      run("L", 0, 76, { size: 47, w: 30, endsLine: true }),
+      run("News", 0, 140, { endsLine: true }),
+      run("ee came", 32, 101),
+    ],
+    "lee",
+  ],
+  [
+    "an amount that is drawn before its words",
+    [
+      run("90.00", 200, 88, { endsLine: true }),
+      run("70.00", 200, 76, { endsLine: true }),
+      run("Rent", 0, 88, { endsLine: true }),
+      run("Tax", 0, 76, { endsLine: true }),
+    ],
+    "tax 70.00",
+  ],
+])("%s is found though the file draws something else between", (_, runs, wording) => {
+  assert.equal(findOnPage(layerOf(runs), wording).length, 1)
+  assert.equal(findOnPage(layerOf(runs), `${wording} mill`).length, 0)
+})
+
 test("the split within a run follows the widths of the letters, and text can stand upright on its side", () => {
   const measure = (text: string) => [...text].reduce((width, letter) => width + (letter === "i" ? 1 : 3), 0)
   const [line] = locate(layerOf([run("iiiim", 100, 50, { w: 70 })]), "m", measure)[0]!

@@ -1,5 +1,6 @@
 import { assert, test } from "vitest"
-import { readableText, withWholeWords } from "./readableText.ts"
+import { withEntriesInLines } from "./besideEntries.ts"
+import { isOutOfOrder, readableText, withWholeWords } from "./readableText.ts"
 import { runsOf } from "./textLayer.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
@@ -359,6 +360,52 @@ const cases: [string, PdfTextRun[], string][] = [
   ],
 ]
 test.each(cases)("%s", (_, runs, text) => assert.equal(readableText(runs), text))
+
+test.each([
+  [
+    "dates go with their jobs",
+    page(
+      [[200, "May 2019 – 2023", { y: 680 }]],
+      [[200, "2015 – 2019", { y: 640 }]],
+      [[0, "Ann Lee", { y: 700 }]],
+      [[0, "Engineer, York", { y: 680 }]],
+      [[0, "built a bridge", { y: 668 }]],
+      [[0, "Trainee, Leeds", { y: 640 }]],
+    ),
+    "Ann Lee\nEngineer, York May 2019 – 2023\nbuilt a bridge\nTrainee, Leeds 2015 – 2019",
+  ],
+  [
+    "amounts go with their names",
+    page(
+      [[0, "Salary"]],
+      [[0, "Tax"]],
+      [[100, "12 h", { y: 700 }]],
+      [[100, "20 %", { y: 688 }]],
+      [[200, "900.00", { y: 700 }]],
+      [[200, "-70.00 €", { y: 688 }]],
+    ),
+    "Salary 12 h 900.00\nTax 20 % -70.00 €",
+  ],
+  [
+    "an address stays beside what is said of the letter",
+    page(
+      [[0, "Ann Lee"]],
+      [[0, "Mill Lane 8"]],
+      [[0, "York"]],
+      [[200, "3 March 2026", { y: 700 }]],
+      [[200, "Customer 4411", { y: 688 }]],
+      [[200, "Room 12", { y: 676 }]],
+    ),
+    "Ann Lee\nMill Lane 8\nYork\n3 March 2026\nCustomer 4411\nRoom 12",
+  ],
+])("where a file draws them apart, %s", (_, runs, text) => assert.equal(readableText(withEntriesInLines(runs)), text))
+
+test("a page whose blocks are drawn between other lines is told apart from one with its footer first", () => {
+  const heads = (...lines: [number, string][]) => lines.map(([y, text]): Piece[] => [[0, text, { y }]])
+  const jobs = heads([680, "Engineer"], [668, "in York"], [620, "University"])
+  assert.isTrue(isOutOfOrder(page(...heads([700, "Experience"], [640, "Education"], [600, "Languages"]), ...jobs)))
+  assert.isFalse(isOutOfOrder(page(...heads([700, "Ann Lee"], [600, "Page one"]), ...jobs)))
+})
 
 const paragraphs: [string, string[], string][] = [
   [

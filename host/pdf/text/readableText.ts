@@ -1,5 +1,6 @@
 import { withCentredCells } from "./centredCells.ts"
 import { areOneText } from "./foldText.ts"
+import { isIn } from "./lateCells.ts"
 import { facingTheirTable, joined, rowsIn } from "./tableColumns.ts"
 import { type LineWord, linesIn, type TextLine, WIDE } from "./textLines.ts"
 import type { PdfTextRun } from "./textRun.ts"
@@ -9,7 +10,7 @@ import type { PdfTextRun } from "./textRun.ts"
  * of tables with empty cells. The lines of a paragraph can be put together, so that wording is found that runs over them.
  */
 export function readableText(runs: readonly PdfTextRun[], joinsLines = false): string {
-  const drawn = withCentredCells(facingTheirTable(linesIn(runs)))
+  const drawn = seenLines(runs)
   const rows = rowsIn(drawn)
   const lines = drawn.filter((line) => rows.get(line) !== "")
   if (!joinsLines) return lines.map((line) => rows.get(line) ?? line.indent + joined(line.words)).join("\n")
@@ -24,6 +25,31 @@ export function readableText(runs: readonly PdfTextRun[], joinsLines = false): s
     text = goesOn ? goneOn(text, words) : `${text}${text && "\n"}${row ? "" : line.indent}${words}`
   }
   return text
+}
+
+const seenLines = (runs: readonly PdfTextRun[]): TextLine[] => withCentredCells(facingTheirTable(linesIn(runs)))
+
+/**
+ * Whether the file draws lines between others that stood there already, in several places: then what belongs together is
+ * read apart. Headers and footers can come first, and tables are read by their columns.
+ */
+export function isOutOfOrder(runs: readonly PdfTextRun[]): boolean {
+  const lines = seenLines(runs)
+  const back = lines.findIndex((line, index) => lines.slice(0, index).some((other) => isAbove(line, other)))
+  if (back < 0) return false
+  const rows = rowsIn(lines)
+  const isText = (line: TextLine) => rows.get(line) !== "" && line.words.some(({ text }) => /\p{L}{2}/u.test(text))
+  const first = lines.slice(0, back).filter(isText)
+  const places = lines.slice(back).flatMap((line) => {
+    const next = first.findIndex((other) => isAbove(line, other))
+    return next > 0 && isText(line) && isAbove(first[next - 1]!, line) ? [next] : []
+  })
+  return new Set(places).size > 1
+}
+
+function isAbove(upper: TextLine, lower: TextLine): boolean {
+  const isOver = lower.words.some((word) => upper.words.some((other) => isIn(word, other)))
+  return upper.angle === lower.angle && upper.y > lower.y + lower.size / 2 && isOver
 }
 
 /** A text with the next line of its paragraph. */

@@ -10,6 +10,8 @@ import {
   PDFHexString,
   PDFName,
   PDFNumber,
+  type PDFObject,
+  type PDFRef,
   PDFString,
   rgb,
   StandardFonts,
@@ -157,6 +159,47 @@ test("pages are taken out, turned, put in order and brought in from elsewhere", 
   ])
   assert.equal((await PDFDocument.load(document)).getPage(1).getRotation().angle, 270)
   assert.notInclude(everythingIn(document), "secret")
+})
+
+test("a deleted page takes its bookmarks along, and those of other pages stay in their order", async () => {
+  const source = await PDFDocument.load(await plainPdf("A", "B", "C"))
+  const { context, catalog } = source
+  const to = (page: number) => [source.getPage(page).ref, PDFName.of("Fit")]
+  catalog.set(PDFName.of("Dests"), context.obj({ secret: { D: to(1) } }))
+  type Entry = readonly [title: string, leadsTo: object, ...below: Entry[]]
+  function put(parent: PDFRef, entries: readonly Entry[]): void {
+    const refs = entries.map(() => context.nextRef())
+    for (const [index, [title, leadsTo, ...below]] of entries.entries()) {
+      const item = { Title: PDFString.of(title), Parent: parent, ...leadsTo }
+      context.assign(refs[index]!, context.obj(item))
+      link(refs[index]!, { Prev: refs[index - 1], Next: refs[index + 1] })
+      if (below.length > 0) put(refs[index]!, below)
+    }
+    link(parent, { First: refs[0], Last: refs.at(-1), Count: PDFNumber.of(entries.length) })
+  }
+  const link = (item: PDFRef, links: Readonly<Record<string, PDFObject | undefined>>) => {
+    for (const [key, value] of Object.entries(links))
+      if (value) context.lookup(item, PDFDict).set(PDFName.of(key), value)
+  }
+  const root = context.register(context.obj({}))
+  catalog.set(PDFName.of("Outlines"), root)
+  put(root, [
+    ["Offer", { Dest: to(0) }, ["Costs", { Dest: PDFName.of("secret") }], ["Dates", { Dest: to(2) }]],
+    ["Secret", { A: { S: "GoTo", D: to(1) } }, ["Terms", { Dest: to(2) }]],
+    ["Only secret", {}, ["More", { Dest: to(1) }]],
+    ["Web", { A: { S: "URI", URI: PDFString.of("https://example.org") } }],
+  ])
+  const { document } = await edit(await source.save(), { op: "delete_pages", pages: "2" })
+  const read = await openPdfText(document)
+  interface Shown {
+    readonly title: string
+    readonly items: readonly Shown[]
+  }
+  const titles = (items: readonly Shown[]): string =>
+    items.map(({ title, items }) => (items.length > 0 ? `${title} (${titles(items)})` : title)).join(", ")
+  assert.equal(titles(await read.getOutline()), "Offer (Dates), Terms, Web")
+  await read.loadingTask.destroy()
+  assert.notMatch(everythingIn(document), /secret|costs|more/)
 })
 
 test("a page keeps the fields that it shares with one that is deleted", async () => {

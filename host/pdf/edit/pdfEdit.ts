@@ -12,6 +12,7 @@ import { findOnPage } from "../text/findOnPage.ts"
 import { metrics } from "../text/helvetica.ts"
 import { findOverPageEnd } from "../text/overPageEnd.ts"
 import { type ReadManyPages, TextSource } from "../text/textSource.ts"
+import { forgetBookmarks } from "./bookmarks.ts"
 import { flattenForm, setField } from "./fields.ts"
 import { isDrawnAnew, refuseHiddenForm } from "./hiddenForm.ts"
 import { refuseLosses } from "./keptPages.ts"
@@ -180,6 +181,7 @@ function arrangePages({ document, pages }: PdfEditing): void {
   const { context, catalog } = document
   const gone = before.filter((page) => !pages.some((kept) => kept.page === page))
   forgetPages(document, gone)
+  forgetBookmarks(document, gone)
   const tree = PDFPageTree.withContext(context)
   const ref = context.register(tree)
   for (const { page } of pages) {

@@ -20,6 +20,7 @@ import { modelMessageText } from "../loop/messageSize.ts"
 const FALLBACK_MODELS: readonly string[] = ["anthropic/claude-sonnet-4.6", "anthropic/claude-haiku-4.5"]
 const TRANSCRIPT_CHARS = 24_000
 const CONDENSE_INPUT_CHARS = 60_000
+const CONDENSE_LIMIT_MS = 120_000
 const MAX_CONSULTS = 50
 
 const condensePrompt =
@@ -63,8 +64,15 @@ export async function consultLinkedChat(turn: Turn, linkedChatId: string, questi
 async function askChat(turn: Turn, linked: Chat, askingTitle: string, question: string): Promise<ConsultOutcome> {
   const title = linked.title || "Untitled chat"
   const onCost = (costUsd?: number) => addHelperCost(turn.chatId, costUsd)
-  const condense = (text: string) =>
-    completeWhole({ model: smallModel.slug, system: condensePrompt, user: text, onCost }, turn.setCancel)
+  const condense = (text: string) => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const request = { model: smallModel.slug, system: condensePrompt, user: text, onCost }
+    return completeWhole(request, (cancel) => {
+      clearTimeout(timer)
+      timer = setTimeout(cancel, CONDENSE_LIMIT_MS)
+      turn.setCancel(cancel)
+    }).finally(() => clearTimeout(timer))
+  }
   const user = questionText(linked.title, await briefing(linked, condense), askingTitle, question)
   const system = consultedChatSystemPrompt(title, askingTitle)
   let error = "The linked chat returned no answer."

@@ -53,6 +53,10 @@ export const readChat: AssistantTool = {
       id: chat.id,
       message_count: chat.messages.length,
       shown: shown.length,
+      note:
+        shown.length < chat.messages.length
+          ? "These are the newest messages. Pass a higher `limit` for more."
+          : undefined,
       transcript: transcript || "(no text content in these messages)",
     }
   },

@@ -197,12 +197,17 @@ test("a script gets whole texts, and the model hears which answers were not all 
     read_file: { ok: true, result: `{"a": "${"x".repeat(500_000)}"}` },
     echo: { ok: true, result: '{"records":[],"more":true}' },
     slow: { ok: true, result: "a", notes: ["two were not read"] },
+    fails: { ok: true, result: '{"count":8,"note":"90 notes match."}' },
   }
   const host = sampleHost({ callTool: async (name) => answers[name]! })
-  const code = "tools.slow(); tools.slow(); tools.echo({ from: 1 }); return tools.read_file().length"
+  const code = "tools.slow(); tools.slow(); tools.fails(); tools.echo({ from: 1 }); return tools.read_file().length"
   const { returned, notes } = JSON.parse(formatScriptResult(await run(code, host)))
   assert.equal(returned, 500_009)
-  assert.deepEqual(notes, ["slow: two were not read", 'echo: not all is in the answer to {"from":1}'])
+  assert.deepEqual(notes, [
+    "slow: two were not read",
+    "fails: 90 notes match.",
+    'echo: not all is in the answer to {"from":1}',
+  ])
 })
 
 test("the model reads what was returned, logged and gone wrong", async () => {

@@ -120,25 +120,30 @@ function* runTool(
   budget.toolCall()
   const given = argument ?? {}
   const args = typeof given === "object" ? plainData(given, `tools.${name}()`, fail, budget) : undefined
-  if (typeof args !== "object" || args === null || Array.isArray(args)) {
+  if (!isRecord(args)) {
     return fail(`tools.${name}() takes one object of arguments, e.g. tools.${name}({ path: "src/app.ts" })`)
   }
-  const answer = yield new Outside(callTool(name, args as JsonRecord))
+  const answer = yield new Outside(callTool(name, args))
   budget.testAbort()
   const { ok, result, notes: found = [] } = answer as ScriptToolAnswer
   if (!ok) throw new ScriptThrow(new Error(result.replace(/^ERROR:\s*/, "") || `${name} failed`))
   budget.count(result)
   const value = TEXT_TOOLS.includes(name) ? result : scriptValueOf(result)
-  for (const note of [...found, ...(isPart(value) ? [`not all is in the answer to ${asText(args)}`] : [])])
-    notes.add(`${name}: ${note}`)
+  for (const note of [...found, ...toldIn(value, args)]) notes.add(`${name}: ${note}`)
   return value
 }
 
 /** A file in JSON is a text too: it is searched and written back. */
 const TEXT_TOOLS: readonly string[] = ["read_file"]
 
-/** Tools that answer in JSON say so themselves. */
-const isPart = (value: unknown): boolean => isRecord(value) && (value.more === true || Boolean(value.truncated))
+/** What an answer in JSON tells the model, which no script reads: mostly that there is more. */
+function toldIn(value: unknown, args: JsonRecord): readonly string[] {
+  if (!isRecord(value)) return []
+  const { note, more, truncated } = value
+  const isPart = more === true || truncated === true
+  const words = [note, more, truncated].filter((one) => typeof one === "string" && one !== "") as string[]
+  return isPart ? [...words, `not all is in the answer to ${asText(args)}`] : words
+}
 
 /** An answer in JSON becomes a record or a list, anything else stays text. */
 const scriptValueOf = (result: string): unknown => (/^\s*[{[]/.test(result) && parseJson(result)) || result

@@ -104,7 +104,7 @@ export const WAY_TO_MODELS = "Call list_models for valid ids."
 
 export function modelNamed(
   given: string,
-  state: Pick<WorkspaceState, "models" | "orAllModels">,
+  state: Pick<WorkspaceState, "byoModels" | "models" | "orAllModels">,
   way = "Call list_routines with options=true for the model ids.",
 ): string {
   const model = resolveModelRef(state, given) ?? resolveModelRef(state, given.toLowerCase())

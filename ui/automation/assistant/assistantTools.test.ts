@@ -74,6 +74,22 @@ test("no chat gets full access without the user's consent", async () => {
   assert.isUndefined(app().chats[idOf("March")]!.permissionMode)
 })
 
+test("a chat keeps its effort with another model, or the answer says that it is gone", async () => {
+  const id = idOf("March")
+  const row = { provider: "x", effort: ["high"] }
+  useAppStore.setState({
+    models: [
+      { ...row, id: "a", name: "A" },
+      { ...row, id: "b", name: "B", effort: [] },
+    ] as never,
+  })
+  app().setChatEffort(id, "high")
+  assert.notProperty(await call("set_chat_config", { chat: "March", model: "A" }), "lost")
+  assert.equal(app().chats[id]!.effort, "high")
+  assert.match((await call("set_chat_config", { chat: "March", model: "B" })).lost, /no such reasoning effort.*"March"/)
+  assert.isUndefined(app().chats[id]!.effort)
+})
+
 test("chats move into a group of another project, and lose their links with the user's consent", async () => {
   await call("link_chats", { action: "link", chats: ["Heating", "April"] })
   const asked = answerNext(true)

@@ -5,6 +5,7 @@ import type { LibraryEntry } from "../../../common/records/library.ts"
 import type { MemoryVault } from "../../../common/records/memory.ts"
 import type { ChatGroup, Project, TerminalSession } from "../../../common/records/workspace.ts"
 import { searchForm } from "../../../common/searchFor.ts"
+import { hostedCatalog } from "../../models/hostedCatalog.ts"
 import { namedLibraryDocs } from "../../state/namedDocuments.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
@@ -114,12 +115,12 @@ export const resolveVaultRef = (
 
 /** Answers the model's id. A routing slug that no list knows is taken as it is. */
 export function resolveModelRef(
-  { models, orAllModels }: Pick<WorkspaceState, "models" | "orAllModels">,
+  { byoModels, models, orAllModels }: Pick<WorkspaceState, "byoModels" | "models" | "orAllModels">,
   reference: string,
 ): string | undefined {
   const wanted = reference.trim()
   if (!wanted) return undefined
-  const all = [...models, ...orAllModels]
+  const all = [...byoModels, ...models, ...orAllModels, ...hostedCatalog]
   const found =
     all.find(({ id }) => id === wanted) ??
     all.find(({ orSlug }) => orSlug === wanted) ??

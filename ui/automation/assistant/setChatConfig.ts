@@ -1,11 +1,12 @@
 import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import { EFFORT_VALUES } from "../../../common/records/models.ts"
+import { EFFORT_VALUES, type EffortLevel } from "../../../common/records/models.ts"
 import { PERMISSION_MODES } from "../../../common/records/tools.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
+import { effortsForModel, findModel } from "../../models/modelRows.ts"
 import { existingFolder } from "../../state/folders.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
@@ -77,13 +78,17 @@ export const setChatConfig: AssistantTool = {
     const isCli = fields.includes("engine") && asText(args.engine) !== "pmr"
     const givesFullAccess = isCli || asText(args.permission_mode) === "bypass"
     const applied = `Apply ${changes.map(({ told }) => inOneLine(told)).join(", ")} to ${countOf(chats.length, "chat")}: ${quoted(chats.map(({ title }) => title))}.`
+    const effortless = fields.includes("effort") ? [] : chats.filter((chat) => losesEffort(chat, textIn(args, "model")))
+    const lost =
+      effortless.length > 0 &&
+      `The model has no such reasoning effort as was set for ${quoted(effortless.map(({ title }) => title))}, so it goes back to the usual one.`
     const folder = textIn(args, "folder")
     const givesMore =
       isCli ||
       (fields.includes("permission_mode") && isFreer(permissionModeOf(args.permission_mode), context.permissionMode))
     await requireConsent(context, givesMore ? "destructive" : await riskOfFolder(context, folder), {
       title: givesFullAccess ? "Give full access?" : "Change chat setup",
-      text: [applied, givesFullAccess && FULL_ACCESS_MEANS].filter(Boolean).join(" "),
+      text: [applied, lost, givesFullAccess && FULL_ACCESS_MEANS].filter(Boolean).join(" "),
       confirmLabel: `Apply to ${countOf(chats.length, "chat")}`,
     })
     for (const { id } of chats) {
@@ -100,6 +105,7 @@ export const setChatConfig: AssistantTool = {
       chats: chats.map(({ id, title }) => now[id]?.title ?? title),
       changed: changes.map(({ told }) => told),
       skipped: unlessEmpty(skipped),
+      lost: lost || undefined,
       note: onOtherEngine
         ? "Some of these chats run a CLI assistant, where the Pelmora model picker does not apply - the model was stored but that chat keeps using its own."
         : undefined,
@@ -135,8 +141,9 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
     const model = modelNamed(asText(given), useAppStore.getState(), WAY_TO_MODELS)
     return {
       told: `model → ${model}`,
-      apply(app, { id, title }) {
+      apply(app, { id, title, effort }) {
         app.setChatModel(id, model)
+        if (effort && offers(model, effort)) app.setChatEffort(id, effort)
         app.logEvent("model_changed", `Set "${title}" to ${model}`, id)
       },
     }
@@ -187,6 +194,15 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
     return { told: `folder → ${folder}`, apply: (app, { id }) => app.setChatFolder(id, folder) }
   },
 }
+
+function offers(model: string, effort: EffortLevel): boolean {
+  const state = useAppStore.getState()
+  return effortsForModel(findModel(model, state), state.orAllModels).includes(effort)
+}
+
+/** For a new model, as it was written; "" for none. */
+const losesEffort = ({ effort }: Chat, model: string): boolean =>
+  effort !== undefined && model !== "" && !offers(modelNamed(model, useAppStore.getState()), effort)
 
 function readChanges(args: JsonRecord, chatCount: number): readonly Change[] {
   const fields = Object.keys(readers).filter((field) => args[field] !== undefined && args[field] !== null)

@@ -1,6 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
+import { namesApart } from "../../../common/findNamed.ts"
 import type { Chat } from "../../../common/records/chat.ts"
-import type { TerminalSession } from "../../../common/records/workspace.ts"
+import type { Project, TerminalSession } from "../../../common/records/workspace.ts"
 import { list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { findChatPlacement } from "../../state/placement.ts"
@@ -14,7 +15,7 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { findGroup, resolveChatRef, resolveProjectRef, resolveTerminalRef } from "./references.ts"
+import { findGroup, namedProjects, resolveChatRef, resolveProjectRef, resolveTerminalRef } from "./references.ts"
 
 export const moveChats: AssistantTool = {
   schema: toolSchema(
@@ -97,15 +98,16 @@ function readDestination(
   if (projectName && !project) {
     throw new Error(`No project matches "${projectName}". Call workspace_map for ids.`)
   }
+  const nameOf = (one: Project) => namesApart(namedProjects(state), [one])
   if (groupName.toLowerCase() === "none") {
     return {
-      name: project ? `"${project.name}" (top level)` : "the top level of their own projects",
+      name: project ? `${nameOf(project)} (top level)` : "the top level of their own projects",
       placeFor: ({ projectId }) => ({ projectId: project?.id ?? projectId, groupId: null }),
     }
   }
   if (project && !groupName) {
     return {
-      name: `"${project.name}"`,
+      name: nameOf(project),
       placeFor: (now) => (now.projectId === project.id ? now : { projectId: project.id, groupId: null }),
     }
   }
@@ -118,7 +120,7 @@ function readDestination(
       `No group matches "${groupName}"${where}. Call workspace_map for the groups, or create one with manage_groups.`,
     )
   }
-  const names = homes.map(groupFor).map((place) => `"${place.project.name}" › "${place.group.name}"`)
+  const names = homes.map(groupFor).map((place) => `${nameOf(place.project)} › "${place.group.name}"`)
   return {
     name: [...new Set(names)].join(", "),
     placeFor({ projectId }) {

@@ -1,6 +1,7 @@
 import { asText, type JsonRecord, listOf } from "../../../common/json.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
+import { describeSchedule } from "../../automation/schedule/describeSchedule.ts"
 import { guardedStepsDropped } from "../../automation/workflows/givenSteps.ts"
 import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
@@ -86,7 +87,11 @@ export function createPermissionGate(
 function savedWork(tool: string, args: JsonRecord, chatId: string): string | undefined {
   const { workflows, routines } = useAppStore.getState()
   if (tool === "delete_workflow") return workflows.find(({ id }) => id === asText(args.workflow_id).trim())?.name
-  if (tool === "delete_routine") return routines.find(({ id }) => id === asText(args.routine_id).trim())?.name
+  if (tool === "delete_routine") {
+    const routine = routines.find(({ id }) => id === asText(args.routine_id).trim())
+    const hasNamesake = routines.some(({ id, name }) => id !== routine?.id && name === routine?.name)
+    return routine && hasNamesake ? `${routine.name} (${describeSchedule(routine.schedule)})` : routine?.name
+  }
   return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(tool, args, chatId) : undefined
 }
 

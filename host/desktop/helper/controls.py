@@ -21,6 +21,8 @@ READING_S = 10
 SCROLL_S = 0.5
 FOCUS_DEPTH = 5
 FOCUS_S = 3
+MAX_HOLDERS = 8
+MAX_WORDS = 60
 NUMBER_S = 1
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
 UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
@@ -447,7 +449,27 @@ def read(handle):
     return {"text": text, "selected": text[chosen.start_offset : chosen.end_offset] if chosen else ""}
 
 
+def beside(handle):
+    """What can be read in it and on its line, else around it: so a person tells a control from others of its name."""
+    item = item_of(handle)
+    box = box_of(item)
+    for holder in itertools.islice(parents(item), MAX_HOLDERS):
+        line, others = [], []
+        for part, role, *_ in itertools.islice(walk(holder, 0, 1, None, ()), MAX_WORDS):
+            if part == item or role == "password text" or not part.get_component_iface():
+                continue
+            is_text = part.get_text_iface() and role != "table cell"
+            words = text_of(part, MAX_WORDS) if is_text else toolkit_of(part).text_shown_by(part) if role in ITEMS else ""
+            place = box_of(part)
+            is_on_line = place.y < box.y + box.height and box.y < place.y + place.height
+            (line if is_on_line else others).append(words.strip())
+        if any(line + others):
+            return " ".join(dict.fromkeys(filter(None, line if any(line) else others)))
+    return ""
+
+
 OPERATIONS = {
+    "beside": beside,
     "control": control,
     "controls": controls,
     "holdsFocus": holds_focus,

@@ -27,6 +27,11 @@ class LibreOffice(Toolkit):
             acting.show_mouse(hwnd)
             windows.wait_until(is_counted, LOOK_S)
 
+    def is_shown(self, item, states, box=None):
+        # It tells of its menus twice, once in a bar without any height.
+        is_shown = super().is_shown(item, states, box)
+        return is_shown and not (item.get_role_name() == "menu bar" and self.box_of(item).height == 0)
+
     def is_selectable(self, item, role, states):
         # A click into a cell that holds paragraphs puts the caret there, and selects nothing.
         part = item.get_child_at_index(0) if role == "table cell" and item.get_child_count() else None

@@ -42,7 +42,7 @@ export interface Control extends Area {
   readonly checked?: boolean
   readonly enabled: boolean
   readonly focused: boolean
-  /** Scrolled out of sight: the mouse cannot reach it, but without the mouse it may work. */
+  /** Scrolled out of sight, or in a closed menu: the mouse cannot reach it, but without the mouse it may work. */
   readonly isAway?: boolean
   readonly patterns: readonly Pattern[]
 }
@@ -95,6 +95,8 @@ export interface ScreenDriver {
   controls(hwnd: number, max: number): Promise<readonly Control[]>
   /** As it is now. */
   control(handle: string): Promise<Control>
+  /** What can be read beside it. */
+  beside(handle: string): Promise<string>
   /** Itself or in one of its parts. */
   holdsFocus(handle: string): Promise<boolean>
   /** Whether it is an entry of an open menu. */

@@ -147,6 +147,22 @@ test("texts for marked cells of a letter that nobody has clicked into land there
   }, 20_000)
 })
 
+test("a text for a cell whose name two tables have is written into neither, and into the one that a number tells", async (context) => {
+  needs(context, OFFICE)
+  const desktop = await openDesktop(context)
+  const other = '<table:table table:name="Guests"><table:table-column/>'
+  const tables = LETTER.replace("<text:p>Yours", `<text:p/>${other}${row("Guest")}${row("Ada")}</table:table>$&`)
+  const file = await openOffice(desktop, "Tables.fodt", tables)
+  const set = (cell: object) => desktop.act([{ type: "set_value", text: "Ben", ...cell }], { allow_mouse: true })
+  const [, mark] = /(\d+) \(beside "Ada"/.exec(String((await set({ name: "A2", window: "Tables" }))[0]?.error)) ?? []
+  assert.deepInclude((await set({ mark: Number(mark) }))[0], { ok: true })
+  await desktop.done([{ type: "press", key: "Ctrl+s" }], { window: "Tables", allow_mouse: true })
+  await vi.waitFor(async () => {
+    const [, text = ""] = (await readFile(file, "utf8")).split("<office:text")
+    assert.equal(text.match(/(?<=>)[^<\s]+/g)?.join(" "), "Item Price Roses 12 Guest Ben Yours")
+  }, 20_000)
+})
+
 test("a letter that was read is there when somebody types on, and a text for a filled cell goes to its end", async (context) => {
   needs(context, OFFICE)
   const desktop = await openDesktop(context)

@@ -7,7 +7,7 @@ import type { Desktop } from "./desktop.ts"
 import type { Button, Control, ScreenWindow, Wheel } from "./driver.ts"
 import { keyNames } from "./keyNames.ts"
 import { takePictureAfterSteps } from "./looking.ts"
-import { askedWindow, dropOf, enabled, MAX_STEPS, type Target } from "./targets.ts"
+import { AlikeControls, askedWindow, dropOf, enabled, MAX_STEPS, type Target } from "./targets.ts"
 import { copyText, writeText } from "./textSteps.ts"
 
 const DRAG_MOVES = 10
@@ -25,7 +25,7 @@ const WHEELS: Readonly<Record<string, Wheel>> = { up: "up", down: "down", left: 
  * user, else by real input. The first failure ends the list, and so does the user's own input while steps have theirs.
  */
 export async function runSteps(desktop: Desktop, options: JsonRecord, stop: AbortSignal): Promise<DesktopActResult> {
-  const outcome = await desktop.inTurn(async () => {
+  const { alike, ...outcome } = await desktop.inTurn(async () => {
     const batch = new Batch(desktop, options, await askedWindow(desktop, options), stop)
     const results: DesktopStepResult[] = []
     try {
@@ -37,17 +37,24 @@ export async function runSteps(desktop: Desktop, options: JsonRecord, stop: Abor
     } finally {
       await batch.end()
     }
-    return { results, foregroundUsed: batch.foregroundUsed, ...(!desktop.user && { on: "agent" as const }) }
+    const { foregroundUsed, alike } = batch
+    return { results, alike, foregroundUsed, ...(!desktop.user && { on: "agent" as const }) }
   })
   if (stop.aborted) return { ...outcome, stopped: true }
-  if (options.screenshot === false) return outcome
-  // The steps may have closed their window.
-  const { caller, window } = options
-  const picture = await takePictureAfterSteps(desktop, { caller, window })
+  const picture = options.screenshot === false ? {} : await pictureAfter(desktop, options)
+  // The picture has given the controls new numbers.
+  const error = await alike?.told(desktop, asText(options.caller))
+  const results = outcome.results.map((result) =>
+    error && result.error === alike?.message ? { ...result, error } : result,
+  )
+  return { ...outcome, results, ...picture }
+}
+
+/** The steps may have closed their window. */
+const pictureAfter = (desktop: Desktop, { caller, window }: JsonRecord) =>
+  takePictureAfterSteps(desktop, { caller, window })
     .catch(() => takePictureAfterSteps(desktop, { caller }))
     .catch((error) => ({ screenshot_error: messageOf(error) }))
-  return { ...outcome, ...picture }
-}
 
 async function run(batch: Batch, step: JsonRecord): Promise<DesktopStepResult> {
   const halted = () => ({ ok: false, halted: true, ...(batch.isRefused && { refused: true }) })
@@ -62,6 +69,7 @@ async function run(batch: Batch, step: JsonRecord): Promise<DesktopStepResult> {
     return { ok: true, ...fields, ...(isHalted() && { note: USER_CAME_NOTE }) }
   } catch (error) {
     if (isHalted()) return halted()
+    if (error instanceof AlikeControls) batch.alike = error
     return { ok: false, error: batch.isStopped ? "the user pressed Stop during this step" : messageOf(error) }
   }
 }

@@ -1,10 +1,12 @@
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import { isRiskyDesktopStep, type NamedControl, type StepControl } from "../../../common/tools/riskySteps.ts"
 import { type Caller, type Desktop, isOwnWindow, withDialog } from "./desktop.ts"
-import type { Area, Control, Pattern, ScreenWindow } from "./driver.ts"
+import type { Control, Pattern, ScreenWindow } from "./driver.ts"
 import { commonPart } from "./looking.ts"
 
 export const MAX_STEPS = 12
+const MAX_ALIKE = 10
+const MAX_BESIDE = 60
 
 export type Point = readonly [x: number, y: number]
 
@@ -46,21 +48,62 @@ const NEEDS: Readonly<Record<string, readonly Pattern[]>> = {
   type: ["value"],
 }
 
-function ableTo(step: JsonRecord, [first, ...others]: readonly Control[]): Control | undefined {
+/** Those that a step with this name may mean. It is clear only when there is one. */
+function meantOnes(step: JsonRecord, named: readonly Control[]): readonly Control[] {
+  const those = (isSo: (control: Control) => boolean, all: readonly Control[]) => {
+    const found = all.filter(isSo)
+    return found.length > 0 ? found : all
+  }
   const type = asText(step.type)
-  const needs = NEEDS[type] ?? ["expandcollapse", "invoke", "toggle"]
-  const isAble = ({ patterns }: Control) => patterns.some((pattern) => needs.includes(pattern))
-  if (!first || isAble(first)) return first
-  if (NEEDS[type]) return others.find(isAble) ?? first
-  // A row often has the name of the button or switch that it holds.
-  const isClick = type === "click" || type === "invoke"
-  return (isClick && others.find((control) => isAble(control) && isWithin(control, first))) || first
+  const needs = NEEDS[type]
+  const isAble = ({ patterns }: Control) => !needs || patterns.some((pattern) => needs.includes(pattern))
+  const inSight = those(({ isAway }) => !isAway, named)
+  const able = those(
+    isAble,
+    those(({ enabled: isEnabled }) => isEnabled, inSight),
+  )
+  // To open a menu changes nothing.
+  const menu = able.find((control) => control.type === "menu")
+  if (menu) return [menu]
+  // A row often has the name of the button or switch that it holds, and a list that of its field.
+  const isPress = type === "click" || type === "invoke"
+  const isPressed = ({ patterns }: Control) =>
+    patterns.some((pattern) => ["expandcollapse", "invoke", "toggle"].includes(pattern))
+  const apart: Control[] = []
+  for (const control of able) {
+    const place = apart.findIndex((other) => isWithin(control, other) || isWithin(other, control))
+    if (place < 0) apart.push(control)
+    else if (isPress && !isPressed(apart[place]!) && isPressed(control)) apart[place] = control
+  }
+  return apart
 }
 
-function isWithin(part: Area, whole: Area): boolean {
-  const common = commonPart(part, whole)
-  return common?.w === part.w && common.h === part.h
+/** Several controls have the name. Their numbers are told once the picture after the steps has given them new ones. */
+export class AlikeControls extends Error {
+  readonly #controls: readonly Control[]
+
+  constructor(name: string, controls: readonly Control[]) {
+    super(`${controls.length} controls are called "${name}", so none of them was used`)
+    this.#controls = controls
+  }
+
+  async told(desktop: Desktop, callerId: string): Promise<string> {
+    const caller = desktop.caller(callerId)
+    const told: string[] = []
+    for (const control of this.#controls.slice(0, MAX_ALIKE)) {
+      const isNew = caller.marks.every(({ identity }) => identity !== control.identity)
+      if (isNew) caller.marks = [...caller.marks, control]
+      const mark = caller.marks.findIndex(({ identity }) => identity === control.identity)
+      const words = (await desktop.beside(control.handle)).replace(/\s+/g, " ").trim().slice(0, MAX_BESIDE)
+      told.push(`${mark}${words ? ` (beside "${words}")` : ` (at ${control.x},${control.y})`}`)
+    }
+    return `${this.message} — say by \`mark\` which one is meant: ${told.join(", ")}`
+  }
 }
+
+/** A pixel more or less is of rounding. */
+const isWithin = (part: Control, whole: Control): boolean =>
+  Math.abs(part.x - whole.x) * 2 <= whole.w - part.w + 2 && Math.abs(part.y - whole.y) * 2 <= whole.h - part.h + 2
 
 /** The other end of a drag, in the words of a step. */
 export function dropOf({ to_mark: mark, to_name: name, to_x: x, to_y: y, window }: JsonRecord): JsonRecord {
@@ -189,13 +232,14 @@ export class Targets {
         type.includes(lower(step.role)),
     )
     const exact = fitting.filter(({ name }) => lower(name) === lower(controlName(step)))
-    const found = ableTo(step, exact.length > 0 ? exact : fitting)
+    const [found, ...others] = meantOnes(step, exact.length > 0 ? exact : fitting)
     if (!found) {
       const menus = await this.#desktop.driver.menus(window.pid)
       const wayOn =
         menus.length > 0 ? " — the entries of its open menu can be clicked by x and y, as a picture shows them" : ""
       throw new Error(`no control is called "${controlName(step)}" in ${window.title}${wayOn}`)
     }
+    if (others.length > 0) throw new AlikeControls(String(controlName(step)), [found, ...others])
     return found
   }
 

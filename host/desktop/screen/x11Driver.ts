@@ -47,6 +47,7 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
   return {
     activate: ask("activate"),
     beginStart: ask("beginStart"),
+    beside: ask("beside"),
     button: ask("button"),
     capture: ask("capture"),
     checkStart: ask("checkStart"),

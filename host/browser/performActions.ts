@@ -278,7 +278,9 @@ async function locateFree(place: Place, target: Target, x: unknown, y: unknown):
   for (;;) {
     const found = await locate(place, target, x, y)
     end = Math.min(end, Date.now() + FREE_MS)
-    const isReady = !isFound(found) || !(found.coveredBy || found.isDisabled || found.isMoving || found.isUnreached)
+    const isReady = isFound(found)
+      ? !(found.coveredBy || found.isDisabled || found.isMoving || found.isUnreached)
+      : found.error === NO_MATCH
     if (isReady || Date.now() > end || place.stop.aborted) return found
     await wait(100)
   }

@@ -1,5 +1,4 @@
 import {
-  __vis,
   boxOf,
   CONTROLS,
   elementAt,
@@ -121,9 +120,11 @@ export function rememberPlaces(): PageAnswer {
   const elements: Element[] = []
   for (const element of elementsIn(document)) {
     if (elements.length >= MAX_PLACES) break
-    if (!element.matches(CONTROLS) && !(hasHand(element) && controlAround(element) === element)) continue
     const { x, y } = boxOf(element)
-    if (__vis(element) && controlAround(elementAt(x, y)) === element) elements.push(element)
+    const isInView = x >= 0 && y >= 0 && x <= innerWidth && y <= innerHeight
+    if (isInView && (element.matches(CONTROLS) || hasHand(element)) && controlAround(elementAt(x, y)) === element) {
+      elements.push(element)
+    }
   }
   const known = know(elements)
   globals.__pmrPlaces = elements.map((element, n) => placeOf(element, known[n]!))

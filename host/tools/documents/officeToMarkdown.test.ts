@@ -97,7 +97,7 @@ test("a workbook shows amounts without the digits of a calculation, days of the 
 test("a number is read with its currency, and hidden rows, columns and sheets say so", () => {
   const formats = ["CHF #,##0.00", "#,##0.00 [$€-407]", '"$"#,##0_);("$"#,##0)', '0.0,," Mio"', '0" kg"', "dd.mm.yyyy"]
   const columns = formats.map((format) => ({ format }))
-  const sheet = { rows: [formats, [4850, 99.5, 50, 12_000_000, 3, 46_112], [1, 2, 3, 4, 5, 46_113]], columns }
+  const sheet = { rows: [formats, [4850, 99.5, -50, 12_000_000, 3, 46_112], [1, 2, 3, 4, 5, 46_113]], columns }
   const parts = readZip(writeXlsx([{ ...sheet, name: "Sales" }, { name: "Rates" }]).file).map((part) => {
     const xml = unpack(part, 1e6).toString()
     const hidden = xml
@@ -108,7 +108,7 @@ test("a number is read with its currency, and hidden rows, columns and sheets sa
   })
   const lines = workbookToMarkdown(writeZip(parts)).split("\n")
   assert.equal(lines[2], "|  | A | B | C | D | E (hidden) | F |")
-  assert.equal(lines[5], "| 2 | CHF 4850 | 99.5 € | $50 | 12000000 | 3 | 2026-03-31 |")
+  assert.equal(lines[5], "| 2 | CHF 4850 | 99.5 € | -$50 | 12000000 | 3 | 2026-03-31 |")
   assert.match(lines[6]!, /^\| 3 \(hidden\) \| CHF 1 /)
   assert.include(lines, "## Rates (hidden)")
 })

@@ -122,7 +122,7 @@ function shownValue(type: string, value: string, style: number, { words, formats
   // Programs save what they have calculated with more digits than are right, and no sheet shows them.
   if (!isDate) {
     const number = /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
-    return `${currency.before}${number}${currency.after}`
+    return number.replace(/^-?/, (sign) => sign + currency.before) + currency.after
   }
   const date = new Date(Math.round((Number(value) - firstDay) * 86_400) * 1000)
   if (Number.isNaN(date.getTime())) return value

@@ -81,15 +81,14 @@ export const listModels: AssistantTool = {
       [id, name, provider, orSlug].some((known) => known.toLowerCase().includes(query))
     const candidates = query ? [...models, ...orAllModels].filter(fits) : models
     const found = [...new Map(candidates.toReversed().map((model) => [model.id, model])).values()].reverse()
-    const more = found.length > limit ? ` These are only ${limit} of ${found.length}.` : ""
     return {
       count: found.length,
       shown: found.length > limit ? limit : undefined,
       scope: query ? "full catalogue (filtered)" : "the user's model picker",
       models: found.slice(0, limit).map(modelEntry),
       note: query
-        ? `Pass any of these ids to set_chat_config. A model with no effort_levels ignores the effort field.${more}`
-        : `These are the models in the picker. Pass a \`query\` to search the full catalogue.${more}`,
+        ? "Pass any of these ids to set_chat_config. A model with no effort_levels ignores the effort field."
+        : "These are the models in the picker. Pass a `query` to search the full catalogue.",
     }
   },
 }

@@ -60,7 +60,7 @@ export const searchConversations: AssistantTool = {
       matching > shown
         ? ` These are only the newest ${shown} of the ${matching} chats that match: pass a higher max_results, or more words.`
         : ""
-    pushCard({ type: "search", query, searchedChats: chats.length, hits })
+    pushCard({ type: "search", query, searchedChats: chats.length, matchingChats: matching, hits })
     return {
       query,
       searched_chats: chats.length,

@@ -10,13 +10,20 @@ import type { CardOf, ChatSearchHit } from "./workspaceCard.ts"
 const MAX_HITS = 8
 const sources = { title: "title", user: "you", assistant: "AI" }
 
-export function ChatSearchCard({ card: { query, searchedChats, hits } }: { card: CardOf<"search"> }) {
+export function ChatSearchCard({
+  card: { query, searchedChats, matchingChats = 0, hits },
+}: {
+  card: CardOf<"search">
+}) {
   const { shown, ...more } = useShowMore(hits, MAX_HITS)
   const term = query.toLowerCase().split(/\s+/).find(Boolean) ?? ""
   const count = hits.length === 0 ? "No matches" : countOf(hits.length, "match", "matches")
+  const isPart = matchingChats > new Set(hits.map(({ chatId }) => chatId)).size
   const title = (
     <>
-      {count} for “{query}” <small>· {searchedChats} chats searched</small>
+      {isPart && "The newest "}
+      {count} for “{query}”{" "}
+      <small>{isPart ? `· found in ${matchingChats} chats` : `· ${searchedChats} chats searched`}</small>
     </>
   )
   return (

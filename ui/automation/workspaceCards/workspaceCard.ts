@@ -18,6 +18,8 @@ export type WorkspaceCardData =
       readonly type: "search"
       readonly query: string
       readonly searchedChats: number
+      /** Also those that no hit is listed of. */
+      readonly matchingChats?: number
       readonly hits: readonly ChatSearchHit[]
     }
   | {

@@ -2,6 +2,8 @@ import { fstatSync } from "node:fs"
 import type { PDFiumLibrary, PDFiumPage, PDFiumPageRender } from "@hyzyla/pdfium"
 import type { PDFDocumentProxy } from "pdfjs-dist"
 import { readWhole } from "../files/readWhole.ts"
+import type { Box } from "./appearance.ts"
+import { drawPart } from "./edit/partPicture.ts"
 import { encodePng } from "./encodePng.ts"
 import { parsePages } from "./pageRange.ts"
 import { loadPdfium } from "./pdfium.ts"
@@ -103,14 +105,29 @@ export async function drawToRead(
       bar.map((corner) => turned(corner, quarters)),
       WHITE,
     )
-  const { width, height, data } = drawn
-  const header = Buffer.from(`P6 ${width} ${height} 255\n`)
-  const picture = new Uint8Array(header.length + 3 * width * height)
+  return toRead(drawn)
+}
+
+/** Recognition needs some paper around words. */
+const MARGIN = 20
+
+/** A part of a page for the recognition of text. */
+export async function drawPartToRead(file: number, page: number, box: Box): Promise<Uint8Array> {
+  return toRead(drawPart((await openForDrawing(file)).getPage(page - 1), box, { scale: READING_SCALE }), MARGIN)
+}
+
+function toRead({ width, height, data }: Pick<PDFiumPageRender, "width" | "height" | "data">, margin = 0): Uint8Array {
+  const [columns, rows] = [width + 2 * margin, height + 2 * margin]
+  const header = Buffer.from(`P6 ${columns} ${rows} 255\n`)
+  const picture = new Uint8Array(header.length + 3 * columns * rows).fill(255)
   picture.set(header)
-  for (let from = 0, to = header.length; from < data.length; from += 4) {
-    picture[to++] = data[from]!
-    picture[to++] = data[from + 1]!
-    picture[to++] = data[from + 2]!
+  for (let row = 0; row < height; row++) {
+    let to = header.length + 3 * ((row + margin) * columns + margin)
+    for (let from = 4 * row * width; from < 4 * (row + 1) * width; from += 4) {
+      picture[to++] = data[from]!
+      picture[to++] = data[from + 1]!
+      picture[to++] = data[from + 2]!
+    }
   }
   return picture
 }

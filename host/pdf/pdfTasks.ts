@@ -1,7 +1,7 @@
 import { readWhole } from "../files/readWhole.ts"
 import type { PdfEditOp } from "./edit/operation.ts"
 import type { PdfEditOptions } from "./edit/pdfEdit.ts"
-import { countPages, drawPage, drawToRead, pageSizes, readPages } from "./pages.ts"
+import { countPages, drawPage, drawPartToRead, drawToRead, pageSizes, readPages } from "./pages.ts"
 import type { EditedFacts } from "./redact/verify.ts"
 import { type ReadManyPages, readRunsOf, TextSource } from "./text/textSource.ts"
 
@@ -9,6 +9,7 @@ import { type ReadManyPages, readRunsOf, TextSource } from "./text/textSource.ts
 export const pdfTasks = {
   countPages,
   drawPage,
+  drawPartToRead,
   drawToRead,
   pageSizes,
   readPages,

@@ -1,4 +1,5 @@
 import type { FileHandle } from "node:fs/promises"
+import type { SmallPicture } from "../pdf/redact/picturePages.ts"
 import type { EditedFacts } from "../pdf/redact/verify.ts"
 import { Wordings } from "../pdf/redact/wordings.ts"
 import { foldText } from "../pdf/text/foldText.ts"
@@ -7,6 +8,8 @@ import { ACCENTED, knowsLetters, knowsScript, PictureReader, QUARTERS, SURE } fr
 
 /** Beside black boxes, shorter words can be found by chance. */
 const MIN_LENGTH = 4
+/** They take a second each. */
+const MAX_SMALL = 20
 
 /**
  * In scans, and in pages that were redacted before, no search finds words, but everybody can read them. So they are read
@@ -27,11 +30,12 @@ export async function withWordsInPictures(
   } = facts
   const wordings = [...redactedStrings, ...removedStrings]
   if (wordings.length === 0) return facts
-  const pictures = await thread.call("picturePages", [file.fd])
+  const { pages: pictures, small } = await thread.call("picturePages", [file.fd])
   // What was redacted just now is known to be covered, so the others come first.
   const scans = pictures.filter(({ page }) => !redactedPages.includes(page))
   const others = scans.map(({ page }) => page)
-  if (!wordings.some(knowsScript)) return { ...facts, unreadPages: others, scannedPages: redactedScans }
+  if (!wordings.some(knowsScript))
+    return { ...facts, unreadPages: others, scannedPages: [...redactedScans, ...pagesOf(small)] }
   const visible = [...visibleWords]
   const unreadPages: number[] = others.slice(MAX_OCR_PAGES)
   await using reader = new PictureReader()
@@ -45,10 +49,20 @@ export async function withWordsInPictures(
       if ((wording.length >= MIN_LENGTH || isOther) && shows(text, wording)) visible.push({ wording, page })
     if (isOther && !(isSure && (!text || wordings.every(knowsLetters)))) unreadPages.push(page)
   }
+  const doubtful = small.slice(MAX_SMALL)
+  for (const picture of small.slice(0, MAX_SMALL)) {
+    const drawn = await thread.call("drawPartToRead", [file.fd, picture.page, picture.box])
+    const readings = await Promise.all(readers.map((one) => one.readWithCare(drawn)))
+    const seen = readings.map((reading) => reading.seen).join("\n")
+    for (const wording of wordings) if (shows(seen, wording)) visible.push({ wording, page: picture.page })
+    if (/\p{L}{3}/u.test(seen) && !readings.some(({ confidence }) => confidence >= SURE)) doubtful.push(picture)
+  }
   const read = scans.filter(({ page, isWhole }) => isWhole && !unreadPages.includes(page)).map(({ page }) => page)
-  const scannedPages = [...redactedScans, ...read]
+  const scannedPages = [...new Set([...redactedScans, ...read, ...pagesOf(doubtful)])]
   return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b), scannedPages }
 }
+
+const pagesOf = (pictures: readonly SmallPicture[]): number[] => [...new Set(pictures.map(({ page }) => page))]
 
 /** Reads a page in the direction in which it has text. Is not sure when it has none in any, but something else. */
 async function readUpright(

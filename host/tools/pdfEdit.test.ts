@@ -1,4 +1,5 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { open } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
@@ -154,4 +155,20 @@ test("scans in which redacted words can have been missed are named", async () =>
   const { check, notes } = await redact("second page")
   assert.isTrue(check.redactionVerified)
   assert.match(notes.at(-1), /^Text recognition can have missed some of the words on page 1, which is a picture/)
+})
+
+test("a redaction is refused when a small picture on another page shows the words", async () => {
+  const path = join(root, "work/card.pdf")
+  writeFileSync(path, letter)
+  await using file = await open(path)
+  const card = await pdfTasks.drawPage(file.fd, 1, 2)
+  const document = await PDFDocument.create()
+  document.addPage().drawText("Heron")
+  const page = document.addPage()
+  page.drawText("Their card:")
+  page.drawImage(await document.embedPng(card), { x: 50, y: 50, width: 240, height: 120 })
+  writeFileSync(path, await document.save())
+  await expect(
+    run("edit_pdf", { path: "card.pdf", edits: [{ op: "redact", find: "Heron", all: true }] }),
+  ).rejects.toThrow('"Heron" in a picture on page 2.')
 })

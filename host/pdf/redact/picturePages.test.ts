@@ -21,5 +21,10 @@ test("a page that is drawn as a whole is a picture as far as there are pictures 
   const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, "drawn.pdf"), await document.save())
-  assert.deepEqual(await pdfTasks.picturePages(openSync(join(folder, "drawn.pdf"), "r")), [{ page: 2, isWhole: true }])
+  const { pages, small } = await pdfTasks.picturePages(openSync(join(folder, "drawn.pdf"), "r"))
+  assert.deepEqual(pages, [{ page: 2, isWhole: true }])
+  assert.deepEqual(
+    small.map(({ page, box }) => [page, ...box.map(Math.round)]),
+    [[3, 400, 700, 460, 780]],
+  )
 })

@@ -17,7 +17,7 @@ export const scanNotes = (pages: readonly number[]): string[] =>
   pages.length === 0
     ? []
     : [
-        `Text recognition can have missed some of the words on ${named(pages)}, which ${pages.length === 1 ? "is a picture" : "are pictures"}. Have somebody look there before this document is sent.`,
+        `Text recognition can have missed some of the words on ${named(pages)}, which ${pages.length === 1 ? "is a picture or has one" : "are pictures or have some"}. Have somebody look there before this document is sent.`,
       ]
 
 export const named = (numbers: Iterable<number>): string => {

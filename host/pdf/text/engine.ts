@@ -33,6 +33,7 @@ export interface Engine {
   _FPDFPageObj_GetMark(object: number, index: number): number
   _FPDFPageObjMark_GetName(mark: number, name: number, bytes: number, neededBytes: number): number
   _FPDFPageObjMark_GetParamStringValue(mark: number, key: number, text: number, bytes: number, needed: number): number
+  _FPDFImageObj_GetImageDataRaw(picture: number, data: number, bytes: number): number
   _FPDFFont_GetFlags(font: number): number
   _FPDFFont_GetBaseFontName(font: number, name: number, bytes: number): number
   _FPDFBitmap_Create(width: number, height: number, hasAlpha: number): number

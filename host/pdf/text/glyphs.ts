@@ -1,4 +1,6 @@
+import { createHash } from "node:crypto"
 import type { PDFiumPage } from "@hyzyla/pdfium"
+import type { Box } from "../appearance.ts"
 import { type Engine, engineOf, FILLED_AND_OUTLINED, FORM, INVISIBLE, PICTURE, TEXT, WITH_SERIFS } from "./engine.ts"
 import { type FoldedText, foldPieces } from "./foldText.ts"
 import type { Point } from "./point.ts"
@@ -11,6 +13,7 @@ interface Replacement {
 }
 
 interface Picture {
+  readonly object: number
   readonly turn: number
   readonly isInForm: boolean
   readonly left: number
@@ -207,6 +210,27 @@ export class PageGlyphs {
     }, 0)
   }
 
+  /** Its pictures, each with its edges (left, bottom, right, top) and with what tells it from others. */
+  pictures(): { readonly box: Box; readonly key: string }[] {
+    this.#drawn ??= this.#readDrawn()
+    return this.#drawn.pictures.map(({ object, left, bottom, right, top }) => ({
+      box: [left, bottom, right, top],
+      key: this.#hashOf(object),
+    }))
+  }
+
+  #hashOf(picture: number): string {
+    const engine = this.#engine
+    const length = engine._FPDFImageObj_GetImageDataRaw(picture, 0, 0)
+    const place = engine.wasmExports.malloc(length)
+    engine._FPDFImageObj_GetImageDataRaw(picture, place, length)
+    const hash = createHash("sha1")
+      .update(engine.HEAPU8.subarray(place, place + length))
+      .digest("hex")
+    engine.wasmExports.free(place)
+    return hash
+  }
+
   /** Whether the page is a scan, or another picture as a whole, whatever text lies over it. */
   isPicture(): boolean {
     return (this.pictureShare() ?? 0) > 0.5
@@ -233,10 +257,10 @@ export class PageGlyphs {
       }
       const place = type === TEXT ? undefined : this.#placeInMarks(object)
       if (place) replacements.push({ turn, place })
-      for (const corners of this.#picturesIn(object)) {
+      for (const { picture, corners } of this.#picturesIn(object)) {
         const [across, up] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
         const [left, bottom, right, top] = [Math.min(...across), Math.min(...up), Math.max(...across), Math.max(...up)]
-        pictures.push({ turn, isInForm: type === FORM, left, bottom, right, top })
+        pictures.push({ object: picture, turn, isInForm: type === FORM, left, bottom, right, top })
       }
     }
     return { turns, pictures, replacements, joined }
@@ -258,21 +282,22 @@ export class PageGlyphs {
   }
 
   /** The corners of all pictures in an object. Many programs put the whole page into a form, most often just text. */
-  #picturesIn(object: number): Point[][] {
+  #picturesIn(object: number): { readonly picture: number; readonly corners: readonly Point[] }[] {
     const engine = this.#engine
     const type = engine._FPDFPageObj_GetType(object)
     if (type === PICTURE) {
       const [left, bottom, right, top] = this.#boundsOf(object)
-      return [corners(left, right, bottom, top)]
+      return [{ picture: object, corners: corners(left, right, bottom, top) }]
     }
     if (type !== FORM || !engine._FPDFPageObj_GetMatrix(object, this.#answer)) return []
     const [a, b, c, d, e, f] = [0, 4, 8, 12, 16, 20].map((place) => this.#view.getFloat32(this.#answer + place, true))
     const inner = Array.from({ length: engine._FPDFFormObj_CountObjects(object) }, (_, index) =>
       this.#picturesIn(engine._FPDFFormObj_GetObject(object, index)),
     )
-    return inner
-      .flat()
-      .map((points) => points.map(({ x, y }) => ({ x: a! * x + c! * y + e!, y: b! * x + d! * y + f! })))
+    return inner.flat().map(({ picture, corners }) => ({
+      picture,
+      corners: corners.map(({ x, y }) => ({ x: a! * x + c! * y + e!, y: b! * x + d! * y + f! })),
+    }))
   }
 
   #placeInMarks(object: number): ReplacedPlace | undefined {

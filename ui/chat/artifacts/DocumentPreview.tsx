@@ -36,7 +36,7 @@ export function DocumentPreview({ artifact, chatId, answer }: DocumentPreviewPro
   if (!address) return <p className="not-shown">This document opens in the Library.</p>
   // Whoever has asked for a change beside the page is waiting to see it.
   const waits = version <= answeredAt ? "words" : "use"
-  return <PageFrame title={title} address={address} waits={waits} {...(answer && { answer })} />
+  return <PageFrame key={docId} title={title} address={address} waits={waits} {...(answer && { answer })} />
 }
 
 function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title } }: { artifact: ChatArtifact }) {

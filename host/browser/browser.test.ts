@@ -253,6 +253,16 @@ test("types whole texts into fields of every kind, and says what they did not ta
   ])
   assert.equal((await ask("read", "chat", { selector: "[aria-label=Second]" })).content, "Ann and her whole family")
   assert.include(JSON.stringify(await act([{ type: "click", text: "Passport", after_ms: 300 }])), "uploads none")
+
+  await act([
+    { type: "click", text: "Later" },
+    { type: "click", text: "Second" },
+  ])
+  const [, late] = await act([
+    { type: "wait", ms: 2500 },
+    { type: "keys", text: "!" },
+  ])
+  assert.include(late?.error, 'the focus was in "Second"')
 })
 
 test("reads prices as they are shown, and says what it leaves out", async () => {

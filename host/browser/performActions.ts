@@ -70,7 +70,8 @@ export async function performActions(
     const stopListening = page.onRefused((what) => refused.push(describeRefused(what)))
     let outcome: Outcome
     try {
-      outcome = await runStep(name as keyof typeof BROWSER_STEPS, step, { page, viewport, hooks, stop })
+      const isFirst = results.every((result) => LOOKING.includes(asText(result.action)))
+      outcome = await runStep(name as keyof typeof BROWSER_STEPS, step, { page, viewport, hooks, stop, isFirst })
     } catch (error) {
       outcome = failed(stop.aborted ? "the user pressed Stop during this step" : messageOf(error))
     }
@@ -138,6 +139,8 @@ interface Place {
   readonly viewport: Viewport
   readonly hooks: ActionHooks
   readonly stop: AbortSignal
+  /** No step of this call has changed anything yet. */
+  readonly isFirst: boolean
 }
 
 /** A step that is new here needs its line in the list by which steps are judged. */
@@ -367,6 +370,7 @@ async function keysStep(step: JsonRecord, place: Place): Promise<Outcome> {
   const text = typedText(step)
   if (text.length > MAX_TYPE_LEN) return { ...failed(TOO_LONG), atOnce: true }
   const target = fieldOf(step)
+  if (!isNamed(target)) await checkFocus(place)
   const field = await onceThere(place, { do: "focus", target, clear: step.clear === true })
   if (!field.ok) return { ...failed(asText(field.error) || "element not found"), atOnce: true }
   if (field.hasForm) return typeStep({ ...step, clear: step.clear === true }, place)
@@ -386,11 +390,19 @@ async function keysStep(step: JsonRecord, place: Place): Promise<Outcome> {
   return { ok, typed: [...text].length, ...held, submitted }
 }
 
-async function pressStep(step: JsonRecord, { page, hooks }: Place): Promise<Outcome> {
+/** A step before may have moved the focus on purpose. */
+async function checkFocus({ page, isFirst }: Place): Promise<void> {
+  const kept = isFirst ? await evalIn(page, { do: "focusKept" }) : { ok: true }
+  if (!kept.ok) throw new Error(asText(kept.error))
+}
+
+async function pressStep(step: JsonRecord, place: Place): Promise<Outcome> {
+  const { page, hooks } = place
   const key = asText(step.key || step.text)
   if (!key) {
     return { ...failed('press needs a `key` (e.g. "Enter", "Tab", "Escape", "ctrl+a")'), atOnce: true }
   }
+  await checkFocus(place)
   await hooks.announce?.().catch(() => {})
   await pressKey(page, key)
   return { ok: true, key }

@@ -167,7 +167,8 @@ const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <input type="date" aria-label="Day"> <input type="time" aria-label="Hour"> <input type="number" aria-label="Amount">
 <div contenteditable="true" aria-label="Letter"><div>old</div></div>
 <div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
-<button onclick="setTimeout(() => first.focus(), 150)">Guests</button> <input id="first" aria-label="First"> <input aria-label="Second">
+<button onclick="setTimeout(() => first.focus(), 150)">Guests</button>
+<button onclick="setTimeout(() => first.focus(), 2000)">Later</button> <input id="first" aria-label="First"> <input aria-label="Second">
 <input type="file" aria-label="Passport"> <iframe src="/cart"></iframe>
 <p>${Array.from({ length: 320 }, (_, n) => `<a href="/day/${n}">${n}</a>`).join(" ")}</p>`
 

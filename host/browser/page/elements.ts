@@ -19,6 +19,7 @@ interface PageGlobals {
   __pmrPlaces?: readonly KnownPlace[]
   __pmrOverlay?: Overlay
   __pmrPasswordBoxes?: WeakSet<Element>
+  __pmrFocus?: { readonly element: Element; readonly known: Known } | undefined
   /** The field that keystrokes are for. */
   __pmrTyping?: { readonly field: HTMLElement; readonly isLost: boolean; end(): void }
   __pmrUser?: { readonly at: number; readonly kind: string }

@@ -11,7 +11,7 @@ import { marksScript } from "./marks.ts"
 import { addOverlay, agentInputScript, lastUserInput, overlayCall } from "./overlay.ts"
 import { readScript } from "./read.ts"
 import type { PageAnswer, PageRequest } from "./requests.ts"
-import { focusScript, typedScript, typeScript } from "./typing.ts"
+import { checkFocus, focusScript, rememberFocus, typedScript, typeScript } from "./typing.ts"
 
 // Put around this program by the host.
 declare const pmrRequest: PageRequest
@@ -29,7 +29,10 @@ function answer(request: PageRequest): PageAnswer | Promise<PageAnswer> {
       return findScript(request.target)
     case "focus":
       return focusScript(request.target, request.clear)
+    case "focusKept":
+      return checkFocus()
     case "info":
+      rememberFocus()
       return pageInfo()
     case "marks":
       return marksScript(request.max)

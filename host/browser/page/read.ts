@@ -61,7 +61,8 @@ function textOf(root: Element | null): string {
 /** $19 with its cents raised would read as $1999, and a struck price as one to pay. The signs are those of files. */
 function withSigns<Root extends ParentNode, Answer>(root: Root, read: (root: Root) => Answer): Answer {
   const signs = [...elementsIn(root)].flatMap((element) => {
-    const sign = (element as HTMLElement).isContentEditable ? undefined : signOf(element)
+    const isWritten = (element as HTMLElement).isContentEditable || element.matches("option, select, textarea")
+    const sign = isWritten ? undefined : signOf(element)
     if (!sign || !shownText(element).trim()) return []
     const [before, after] = [sign, sign.replace("<", "</")].map((one) => document.createTextNode(one)) as [Text, Text]
     element.prepend(before)

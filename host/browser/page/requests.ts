@@ -56,6 +56,8 @@ export type PageRequest =
   | { readonly do: "click" | "find"; readonly target: Target }
   | { readonly do: "controls"; readonly steps: readonly StepMeaning[] }
   | { readonly do: "focus"; readonly target: Target; readonly clear: boolean }
+  /** Fails when the page has moved the focus by itself. */
+  | { readonly do: "focusKept" }
   | { readonly do: "info" }
   | { readonly do: "marks"; readonly max?: number }
   | { readonly do: "overlay" }

@@ -12,6 +12,7 @@ import {
 } from "./elements.ts"
 import { exampleFor, inFormOf } from "./fieldForms.ts"
 import { findField, isNamed } from "./find.ts"
+import { checkKnown, know } from "./known.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -144,6 +145,23 @@ export function focusScript(target: Target, clear: boolean): PageAnswer {
   // Keystrokes would go into the parts of a date as the user's country orders them, and lose the comma of an amount.
   const hasForm = exampleFor(element) !== undefined
   return { ok: true, ...__desc(element), x, y, editable, hasForm, isSelected: clear && isEditor }
+}
+
+/** For keystrokes that name no field: they are for the one that had the focus when the page was last looked at. */
+export function checkFocus(): PageAnswer {
+  const { element, known } = globals.__pmrFocus ?? {}
+  if (element && known) {
+    const now = focusedField()
+    if (now !== element)
+      throw new NotFound(`the focus was in "${nameOf(element)}", and is not there by now. Look again.`)
+    checkKnown("the field that has the focus", now, known)
+  }
+  return { ok: true }
+}
+
+export function rememberFocus(): void {
+  const element = focusedField()
+  globals.__pmrFocus = element ? { element, known: know([element])[0]! } : undefined
 }
 
 function focusedField(): HTMLElement | null {

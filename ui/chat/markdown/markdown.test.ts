@@ -41,6 +41,8 @@ const unfinished: readonly [name: string, text: string, drawn: string][] = [
   ["nor does it within a line", "So $$ a = b $$", "So $$ a = b $$"],
   ["what a restaurant costs waits for nothing", "So:\n$$ · Japanese\nFresh f", "So:\n$$ · Japanese\nFresh f"],
   ["nor does the line behind it", "$$ Mexican\nTac", "$$ Mexican\nTac"],
+  ["nor what stands before a path", "In `x.$$` or `C:\\Temp", "In `x.$$` or `C:\\Temp`"],
+  ["or before the name of a class", "`$$name` in `App\\Mo", "`$$name` in `App\\Mo`"],
   ["a dollar that opens something waits", "For $15 ($", "For $15 ("],
   ["a table comes with its first line of dashes", "x\n\n| a | b |\n|--", "x\n\n"],
   ["rows of a table come as they are written", "| a |\n|---|\n| b", "| a |\n|---|\n| b"],

@@ -1,6 +1,7 @@
 import { assert, test } from "vitest"
 import { markdownToLineTaggedHtml } from "./markdownToLineTaggedHtml.ts"
 
+const WIDE = "日本".repeat(18)
 const DEEP = `${">".repeat(9000)}a`
 
 const cases: readonly [name: string, source: string, html: string][] = [
@@ -26,8 +27,13 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ],
   [
     "a line ends once, and none of a wrapped text, which in Japanese has no blanks",
-    `a<br>\nb\n\n${"word ".repeat(15)}<br>\nc\nd\n\n- 日本\n  語`,
-    `<p data-pmr-line="0-2">a<br>b</p>\n<p data-pmr-line="3-6">${"word ".repeat(15)}<br>c\nd</p>\n<ul data-pmr-line="7-9">\n<li>日本語</li>\n</ul>\n`,
+    `a<br>\nb\n\n${"word ".repeat(15)}<br>\nc\nd\n\n- ${WIDE}\n  語`,
+    `<p data-pmr-line="0-2">a<br>b</p>\n<p data-pmr-line="3-6">${"word ".repeat(15)}<br>c\nd</p>\n<ul data-pmr-line="7-9">\n<li>${WIDE}語</li>\n</ul>\n`,
+  ],
+  [
+    "short lines stay lines within a point of a list too",
+    "1. What is it?\n   a) Prices rise\n   b) Prices fall\n   - *Ann*\n     Oslo",
+    '<ol data-pmr-line="0-5">\n<li>What is it?<br>a) Prices rise<br>b) Prices fall<ul>\n<li><em>Ann</em><br>Oslo</li>\n</ul>\n</li>\n</ol>\n',
   ],
   ["a comment has no element to stamp", "<!-- a -->\n\nb", '<!-- a --><p data-pmr-line="2-3">b</p>\n'],
   ["other line ends count the same", "a\r\n\r\nb", '<p data-pmr-line="0-1">a</p>\n<p data-pmr-line="2-3">b</p>\n'],

@@ -72,7 +72,8 @@ test.each<[name: string, markdown: string, rows: string[]]>([
       "01069 Dresden",
       `2\t${"wrapped at ".repeat(6)}last`,
       "3\tAus diesem Grund ist es möglich, auch für beliebige gültige Verzeichnishierarchien mit allen Dateien eine solche Liste anzugeben.",
-      "4\t[ListParagraph list·L0] Am Markt 12",
+      "4\t[ListParagraph list·L0] Am Markt",
+      "12",
     ],
   ],
   [

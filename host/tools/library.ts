@@ -19,7 +19,7 @@ const SHOWN_AS_CARD =
 export const saveDocument = hostTool({
   name: "save_document",
   takesKeyReferences: true,
-  description: `Save a finished file from the working folder to the user's Library. ${SHOWN_AS_CARD}`,
+  description: `Save a finished file from the working folder to the user's Library. In Markdown, a backslash ends a line for certain. ${SHOWN_AS_CARD}`,
   parameters,
   async run(args, context) {
     const kind = inferDocKind(args.path)

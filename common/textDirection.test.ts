@@ -56,6 +56,8 @@ test.each([
   ["شكرا على رسالتك.", "rtl"],
   ["WhatsApp هو تطبيق للمراسلة يستخدمه كثير من الناس كل يوم", "rtl"],
   ["Thank you for your message about the boiler in the cellar.", "ltr"],
+  ["سأحضر المفاتيح مع Ben.", "rtl"],
+  ["Good Morning: صباح الخير يا صديقي", undefined],
   ["Good morning: صباح الخير يا صديقي", undefined],
   ["شكرا", undefined],
   ["Microsoft Office for Windows", undefined],

@@ -46,15 +46,15 @@ export type Direction = "rtl" | "ltr"
 
 /** Which way a paragraph of sentences runs. Names and short lines, of which other texts are full, are none. */
 export function directionOfSentences(text: string): Direction | undefined {
-  const { right, left, all } = countWords(text)
-  if (right >= left) return right >= (right === all ? 3 : 8) ? "rtl" : undefined
+  const { right, left } = countWords(text)
+  if (right >= left) return right >= (runsWholly("rtl", text) ? 3 : 8) ? "rtl" : undefined
   return left >= 8 ? "ltr" : undefined
 }
 
-/** Whether a text has letters, and only such as run this way. */
+/** Whether all words of a text run this way. Behind the first one from the right, foreign names may stand. */
 export function runsWholly(direction: Direction, text: string): boolean {
-  const letters = text.replace(CODE_AND_ADDRESSES, "").match(/\p{L}/gu) ?? []
-  return letters.length > 0 && letters.every((letter) => FROM_THE_RIGHT.test(letter) === (direction === "rtl"))
+  const { right, left, all } = countWords(text)
+  return direction === "rtl" ? left === 0 && isRightToLeft(text) : right === 0 && all > 0
 }
 
 /** `left`: without names, which begin with a capital. */

@@ -127,6 +127,16 @@ test.each([
   assert.isTrue(turns.endsWith(last))
 })
 
+test("an answer runs as its sentences do, and not as a list of foreign words above them", async () => {
+  const page = document.createElement("div")
+  const root = createRoot(page)
+  const words = "| English | Arabic |\n|---|---|\n| Good morning | صباح الخير |\n| Thanks | شكرا جزيلا |"
+  await act(async () => root.render(<MarkdownView text={`${words}\n\nSay them aloud.`} />))
+  const { dir } = page.firstElementChild as HTMLElement
+  await act(async () => root.unmount())
+  assert.equal(dir, "ltr")
+})
+
 test("sentences that begin with a foreign name run as the answer does, and foreign sentences their own way", async () => {
   const page = document.createElement("div")
   const root = createRoot(page)
@@ -141,7 +151,7 @@ test("sentences that begin with a foreign name run as the answer does, and forei
 test.each([
   [
     "a letter stands at its own edge, with its greeting",
-    "In Arabic:\n\nعزيزتي آنا،\n\nشكرا على رسالتك بخصوص السخان.\n\nبن\n\nAnything else?",
+    "In Arabic:\n\nعزيزتي Anna،\n\nشكرا على رسالتك بخصوص السخان.\n\nمع التحية، Ben\n\nAnything else?",
     ["", "rtl", "rtl", "rtl", ""],
   ],
   ["a word stands where its answer does", "It is\n\nشكرا\n\n(shukran).", ["", "", ""]],

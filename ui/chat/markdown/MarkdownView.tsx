@@ -53,7 +53,9 @@ export const MarkdownView = memo(function MarkdownView({ text, streaming = false
 /** The first words may be a foreign name, so its first paragraph tells. A text that is being written turns once at most. */
 function useDirection({ blocks }: ParsedMarkdown, streaming: boolean): "rtl" | "ltr" {
   const shown = useRef<("rtl" | "ltr")[]>([])
-  const first = blocks.find(({ type, raw }) => type !== "code" && /\p{L}/u.test(raw))
+  const texts = blocks.filter(({ type, raw }) => type !== "code" && /\p{L}/u.test(raw))
+  // A table may be a list of foreign words.
+  const first = texts.find(({ type }) => type !== "table") ?? texts[0]
   const direction = isSentenceFromTheRight(first?.raw ?? "") ? "rtl" : "ltr"
   if (first && !shown.current.includes(direction)) shown.current.push(direction)
   return (streaming && shown.current.at(-1)) || direction

@@ -21,6 +21,7 @@ READING_S = 10
 SCROLL_S = 0.5
 FOCUS_DEPTH = 5
 FOCUS_S = 3
+MAX_DESELECTED = 50
 MAX_HOLDERS = 8
 MAX_WORDS = 60
 NUMBER_S = 1
@@ -322,12 +323,19 @@ def select(item, handle):
             do_action(item, actions_of(item).index("select"))
     elif toolkit_of(item).minds_clicks and click(item, handle):
         pass  # On request it would move no cursor, which is what many programs go by.
+    elif parent.get_selection_iface() and Atspi.Selection.get_n_selected_children(parent) > MAX_DESELECTED:
+        # One by one, thousands of them would keep their program busy for minutes.
+        ask(parent, "Selection", "ClearSelection")
+        ask(parent, "Selection", "SelectChild", "i", index)
     elif parent.get_table_iface():
         row = Atspi.Table.get_row_at_index(parent, index)
+        others = [other for other in Atspi.Table.get_selected_rows(parent) if other != row]
+        if len(others) > MAX_DESELECTED:
+            way_on = "click it with `mode` foreground, which allow_mouse has to permit"
+            raise RuntimeError(f"{len(others)} other rows are selected, and only a real click ends that at once — {way_on}")
         ask(parent, "Table", "AddRowSelection", "i", row)
-        for other in Atspi.Table.get_selected_rows(parent):
-            if other != row:
-                ask(parent, "Table", "RemoveRowSelection", "i", other)
+        for other in others:
+            ask(parent, "Table", "RemoveRowSelection", "i", other)
     elif parent.get_selection_iface():
         ask(parent, "Selection", "SelectChild", "i", index)
         for place in reversed(range(Atspi.Selection.get_n_selected_children(parent))):

@@ -19,8 +19,11 @@ export interface Model {
  * What belongs to a paragraph alone: the end of a section, which would add a page, and changes that others made to it.
  */
 export const personal = new Set(["w:sectPr", "w:pPrChange", "w:rPrChange", "w:ins", "w:del", "w:moveFrom", "w:moveTo"])
-/** What hides a blank line, and would hide a text. */
 const hidden = new Set(["w:vanish", "w:specVanish"])
+/** Below seven points, counted in halves. Blank lines are made so small to keep things a little apart. */
+const TINY = /<w:sz(?:Cs)?\s+w:val="(?:\d|1[0-3])"\s*\/>/g
+/** Without what hides a blank line, and would hide a text. */
+const readable = (properties: string): string => withoutElements(properties, hidden).replace(TINY, "")
 
 export function modelOf(xml: string, paragraph: Paragraph): Model {
   const { pPr, runs, segments } = paragraph
@@ -28,8 +31,8 @@ export function modelOf(xml: string, paragraph: Paragraph): Model {
   const texts = segments.map(({ runIdx, text }) => [runs[runIdx]?.rPr ?? "", text] as const)
   if (paragraph.text) return { paragraph, properties, looks: looksOfMost(texts) }
   // Without a text, the mark has the looks in which Word would write one.
-  const seen = withoutElements(properties, hidden)
-  const [looks = looksOfMost(texts) || (runs[0]?.rPr ?? "")] = /<w:rPr>.+<\/w:rPr>/s.exec(seen) ?? []
+  const seen = readable(properties)
+  const [looks = readable(looksOfMost(texts) || (runs[0]?.rPr ?? ""))] = /<w:rPr>.+<\/w:rPr>/s.exec(seen) ?? []
   return { paragraph, properties: seen, looks }
 }
 

@@ -74,7 +74,7 @@ export function officeToolsWith(
           delete: flag("Delete that paragraph."),
           row_after: list(
             text(),
-            'A new table row after the one that the paragraph stands in: the text of each cell. "" goes on with a merged cell above.',
+            'A new table row after the one that the paragraph stands in: the text of each cell. "" goes on with a merged cell above. Several at one paragraph stand as given.',
           ),
           row_before: list(text(), "Likewise before that row."),
           delete_row: flag("Delete the table row that the paragraph stands in."),

@@ -128,7 +128,7 @@ test.each<[string, edits: DocxEditOp[], rows: string[] | string]>([
     [{ paragraph: 6, insert_after: "Law" }],
     "paragraph 6 stands in a table cell that the merged",
   ],
-  ["too few cells", [{ paragraph: 6, row_after: ["Law"] }], "`row_after` has 1 texts, and the row has 2 cells"],
+  ["too few cells", [{ paragraph: 6, row_after: ["Law"] }], "the new row has 1 texts, and the one beside it 2 cells"],
   ["no table", [{ paragraph: 8, delete_row: true }], "paragraph 8 stands in no table"],
 ])("in a table with merged cells all texts are seen: %s", (_, edits, rows) => {
   const row = (merge: string, team: string, name: string) =>
@@ -205,6 +205,21 @@ test.each([
     text.replaceAll("BLANK", `<w:pPr>${looks}</w:pPr>`).replace("TEXT", kept("New", looks)) + next
   const { document } = editDocx(wordFile(body(before)), [{ paragraph: 0, insert_after: "New" }])
   assert.equal(bodyOf(document), body(after))
+})
+
+test("a blank line that is too small to be read makes no text so small", () => {
+  const blank = (size: string) => `<w:p><w:pPr><w:rPr><w:b/>${size}</w:rPr></w:pPr>`
+  const { document } = editDocx(wordFile(`${blank('<w:sz w:val="6"/>')}</w:p>${next}`), [
+    { paragraph: 0, insert_after: "New" },
+  ])
+  assert.equal(bodyOf(document), `${blank('<w:sz w:val="6"/>')}</w:p>${blank("")}${kept("New", BOLD)}</w:p>${next}`)
+})
+
+test("several rows before one stand as they were given, whichever of its lines the number means by then", () => {
+  const document = wordFile(table(cells(run("Door")), cells(`${run("Window")}</w:p><w:p>${run("oak")}`, run("2"))))
+  const edits = ["A", "B", "C"].map((name) => ({ paragraph: 3, row_before: [name, "1"] }))
+  const text = bodyOf(editDocx(document, edits).document).replace(/<[^>]*>/g, "")
+  assert.equal(text, "DoorA1B1C1Windowoak2")
 })
 
 test("a new row takes over nothing of what others have changed in the one beside it", () => {

@@ -93,16 +93,14 @@ export function editDocx(
   let draft = draftOf(pack.xml, part)
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
-  let filled: number | undefined
+  let before: Edited | undefined
   for (const [index, edit] of edits.entries()) {
     const label = `edits[${index}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     try {
-      const editing = { revision, texts, note, rowsAdded: rowsAddedBefore(edits, index), filled }
-      const edited = applyEdit(draft, edit ?? {}, editing)
-      draft = edited.draft
-      filled = edited.filled
-      applied.push(edited.applied)
+      before = applyEdit(draft, edit ?? {}, { revision, texts, note, before })
+      draft = before.draft
+      applied.push(before.applied)
     } catch (error) {
       throw new Error(`${label}: ${messageOf(error)}`)
     }
@@ -123,47 +121,46 @@ interface Editing {
   readonly revision: Revision
   readonly texts: PackageTexts
   readonly note: (text: string) => void
-  /** By the edits just before, beside the same paragraph. */
-  readonly rowsAdded: number
-  /** The empty cell, by its paragraph, in which the edit just before has put a text. */
-  readonly filled: number | undefined
+  /** What the edit just before has done. */
+  readonly before: Edited | undefined
 }
 
 interface Edited {
   readonly draft: Draft
   readonly applied: AppliedEdit
+  /** The empty cell, by its paragraph, that has a text now. */
   readonly filled?: number
+  /** The first paragraph of the new table row. */
+  readonly newRow?: number | undefined
 }
 
 /** Adds or deletes a table row, when an edit says so. */
 function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited | undefined {
   const op = edit.delete_row === true ? "delete_row" : ROW_INSERTIONS.find((name) => edit[name]?.length)
   if (!op) return undefined
-  const { revision, rowsAdded } = editing
+  const { revision, before } = editing
   const { index } = choose(places, edit.paragraph, "a table row")
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
   const all = paragraphs.flatMap((paragraph) => [paragraph, ...paragraph.copies])
-  const within = paragraphs[index]!
+  // Several rows beside one paragraph stand in the order in which they were given.
+  const isNext = before?.applied.op === op && before.applied.paragraph === index
+  const rowBefore = isNext ? before.newRow : undefined
+  const within = paragraphs[rowBefore ?? index]!
   const splices = [within, ...within.copies].flatMap((one) =>
     op === "delete_row"
       ? planDeletedRow(xml, all, one, revision)
-      : planRow(xml, all, one, op, edit[op]!, rowsAdded, revision),
+      : planRow(xml, all, one, rowBefore === undefined ? op : "row_after", edit[op]!, revision),
   )
   const after = applySplices(xml, splices)
+  const part = parsePart(after)
   return {
-    draft: draftOf(after, parsePart(after)),
+    draft: draftOf(after, part),
     applied: { op, paragraph: index, tracked: revision.tracked },
+    newRow: op === "delete_row" ? undefined : part.paragraphs.findIndex(({ start }) => start > splices[0]!.start),
   }
 }
 const ROW_INSERTIONS = ["row_after", "row_before"] as const
-
-function rowsAddedBefore(edits: readonly DocxEditOp[], index: number): number {
-  const { paragraph } = edits[index] ?? {}
-  const op = ROW_INSERTIONS.find((name) => edits[index]?.[name]?.length)
-  const isOther = (edit: DocxEditOp) => !op || !edit?.[op]?.length || edit.paragraph !== paragraph
-  return index - 1 - edits.slice(0, index).findLastIndex(isOther)
-}
 const INSERTIONS = ["insert_after", "insert_before"] as const
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
@@ -186,7 +183,7 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
   const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, "`like`")
   const isFilled = isEmpty(place.paragraph) && isRequired(draft, place)
   // Whoever counts the text in the cell as one paragraph more means its next line.
-  if (!isFilled && op === "insert_after" && place.index - 1 === editing.filled)
+  if (!isFilled && op === "insert_after" && place.index - 1 === editing.before?.filled)
     throw new Error(
       `paragraph ${place.index} stands behind the table cell that the edit before has filled, since a text in an empty cell raises no number. Give a cell all its lines in one text. If the text belongs behind paragraph ${place.index}, put this edit before the other one.`,
     )

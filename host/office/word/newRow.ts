@@ -8,8 +8,7 @@ import type { Extent } from "./units.ts"
 
 /**
  * A table row with these texts beside the one that a paragraph stands in. It looks like the row above, unless that is the
- * first one, which is mostly a header. An empty text goes on with a merged cell above it. `added`: the rows that were added
- * there just before, behind which it stands.
+ * first one, which is mostly a header. An empty text goes on with a merged cell above it.
  */
 export function planRow(
   xml: string,
@@ -17,17 +16,16 @@ export function planRow(
   within: Paragraph,
   op: "row_after" | "row_before",
   texts: readonly string[],
-  added: number,
   revision: Revision,
 ): Splice[] {
   const { around, above, below, seenAt } = tableRows(xml)
   const paragraphsIn = ({ start, end }: Extent) => paragraphs.filter((one) => start < one.start && one.end < end)
 
-  const own = Array.from({ length: added }).reduce<Extent>((row) => below(row) ?? row, around(within))
+  const own = around(within)
   const [before, behind] = op === "row_after" ? [own, below(own)] : [above(own), own]
   const alike = [before, behind].filter((row) => row && cellsOf(xml, row).length === texts.length) as Extent[]
   if (alike.length === 0)
-    throw new Error(`\`${op}\` has ${texts.length} texts, and the row has ${cellsOf(xml, own).length} cells`)
+    throw new Error(`the new row has ${texts.length} texts, and the one beside it ${cellsOf(xml, own).length} cells`)
 
   const model = alike.at(above(alike[0]!) ? 0 : -1)!
   const covered = new Set(behind && cellsOf(xml, behind).flatMap((one) => (one.isCovered ? one.column : [])))

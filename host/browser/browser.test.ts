@@ -201,8 +201,11 @@ test("a number and a place stand for whom they stood for in the picture", async 
     { type: "click", mark: ben!.n },
     { type: "click", x: ben!.x, y: ben!.y },
   ]
-  const [first, second] = await act(steps)
-  assert.deepEqual([first?.row, second?.ok, await said()], ["Ben 2 new Delete", true, "deleted Ben,deleted Ben,"])
+  const [, first, second] = await act([{ type: "click", text: "Wait" }, ...steps])
+  assert.deepEqual(
+    [first?.row, second?.ok, await said()],
+    ["Ben 2 new 1 minute ago Delete", true, "deleted Ben,deleted Ben,"],
+  )
   // The list keeps its rows and changes their words.
   await act([{ type: "click", text: "Receive" }])
   for (const step of steps) {

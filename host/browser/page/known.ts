@@ -88,8 +88,11 @@ function wordsOf(element: Element, up: number, isWhole: boolean): string {
   return around.includes(own) ? around : `${around} ${own}`.trim()
 }
 
+/** Figures go on counting, and "just now" becomes "2 minutes ago". */
 const plain = (text: string, isWhole: boolean) =>
-  (isWhole ? text : text.replace(/[\d.,:%€$£+−-]+/g, " ")).replace(/\s+/g, " ").trim()
+  (isWhole ? text : text.replace(/[\d.,:%€$£+−-]+/g, " ").replace(AGES, " ")).replace(/\s+/g, " ").trim()
+
+const AGES = /\b(?:just now|(?:an? )?(?:few )?(?:sec(?:ond)?|min(?:ute)?|hour|day)s? ago|[smhd])\b/gi
 
 const textWithin = (box: Element) => [...box.childNodes].map((part) => ownText(part, CHANGING)).join(" ")
 

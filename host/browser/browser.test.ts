@@ -417,12 +417,14 @@ test("reads and scrolls all of a page with several stories", async () => {
   assert.match(String(further?.note), /^Nothing moved/)
 })
 
-test("numbers no row that is scrolled out of its grid", async () => {
+test("numbers no row that is scrolled out of its grid, and presses it once it takes the press", async () => {
   const { marks } = await open("/orders-grid", { screenshot: true, marks: true })
   assert.deepEqual(
     (marks as { text: string }[]).map(({ text }) => text),
     ["Order 0", "Order 1", "Save"],
   )
+  await act([{ type: "click", text: "Order 9" }])
+  assert.equal((await ask("act", "chat", {})).url, `${site.address}/9`)
 })
 
 test("reads what a web component shows, and no scripts", async () => {

@@ -126,8 +126,9 @@ const COMPONENT = `<!doctype html><title>Parts</title><my-app><b>given</b></my-a
   })
 </script>`
 
-/** Its rows scroll within it. */
-const GRID = `<title>Orders</title><div style="height: 60px; overflow: auto">
+/** Its rows scroll within it, and take no presses for a moment after that. */
+const GRID = `<title>Orders</title><div style="height: 60px; overflow: auto" onscroll="rest(this, 'none'); setTimeout(rest, 200, this, '')">
+<script>const rest = (list, events) => { for (const row of list.children) row.style.pointerEvents = events }</script>
 ${Array.from({ length: 20 }, (_, row) => `<p style="height: 30px; margin: 0"><a href="/${row}">Order ${row}</a></p>`).join("")}
 </div><button>Save</button>`
 

@@ -19,14 +19,17 @@ import type { PageAnswer, Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
 
 /** Tells where the mouse reaches the element, and brings it into the middle of the view only where it does not. */
-export function findScript(target: Target): PageAnswer {
+export async function findScript(target: Target): Promise<PageAnswer> {
   const [element, ...others] = findPressed(target)
   // A closed menu may have a place, which nobody can press.
   const isHidden = !faceOf(element).checkVisibility({ visibilityProperty: true })
   let reached = isHidden ? {} : pressable(element)
-  // Long lists take no presses for a moment after they have moved.
-  if (reached.isOutside || reached.coveredBy) {
-    element.scrollIntoView?.({ block: "center", inline: "center", behavior: "instant" })
+  if (reached.isOutside || reached.coveredBy || reached.isUnreached) {
+    // What can be seen stays where it is, or its list would rest anew.
+    const place = reached.isUnreached ? "nearest" : "center"
+    element.scrollIntoView?.({ block: place, inline: place, behavior: "instant" })
+    // With the next frame a list learns that it has moved, and may take no presses for a moment.
+    await Promise.race([new Promise(requestAnimationFrame), new Promise((resolve) => setTimeout(resolve, 500))])
     reached = pressable(element)
   }
   const { left, top, right, bottom } = element.getBoundingClientRect()

@@ -448,6 +448,16 @@ const paragraphs: [string, string[], string][] = [
     ["Maria Holm", "Lindenweg 8", "20095 Hamburg", "", "", "The committee has met to consider your letter of May."],
     "Maria Holm\nLindenweg 8\n20095 Hamburg\nThe committee has met to consider your letter of May.",
   ],
+  [
+    "so do the points of a list whose dots are no text",
+    ["I have read the terms.", "Send me the price list."],
+    "I have read the terms.\nSend me the price list.",
+  ],
+  [
+    "a short text goes on with a small letter",
+    ["Our office is closed on", "all Mondays in May."],
+    "Our office is closed on all Mondays in May.",
+  ],
 ]
 test.each(paragraphs)("%s", (_, lines, text) =>
   assert.deepEqual(withWholeWords([readableText(page(...lines.map((line): Piece[] => [[0, line]])), true)]), [text]),
@@ -495,13 +505,16 @@ test("blanks that the reader takes for some within words aren't read", () => {
 test.each([
   // As programs draw them, with the room behind each letter; a blank that is drawn is 3 wide.
   ["the letters of a title that are set apart", "Tax No. 20", 2, "Tax No. 20"],
+  ["letters that the typeface has moved together", "JAN KOWALC", 2, "JAN KOWALC"],
   ["columns of single digits", "5032", 4, "5 0 3 2"],
   ["single letters between words", "as A B C do", 0, "as A B C do"],
 ])("%s are read as they are meant", (_, text, room, read) => {
   const letters: number[] = []
   let [names, x] = ["", 0]
   for (const letter of text) {
-    if (room > 1 && names) names += " "
+    const isKerned = names.endsWith("W") && letter === "A"
+    if (isKerned) x -= 1.5
+    if (room > 1 && names && !isKerned) names += " "
     const width = letter === " " ? 3 : 5
     letters.push(names.length, x, x + width)
     names += letter

@@ -117,12 +117,13 @@ function isSameParagraph(lines: readonly TextLine[], index: number): boolean {
   const [before, line] = [lines[index - 1]!, lines[index]!]
   const step = stepOf(before, line)
   const words = joined(line.words)
-  if (step === undefined || NEW_POINT.test(words) || END_OF_ENTRY.test(`${joined(before.words)}\n${words}`))
-    return false
+  const isEnd = END_OF_ENTRY.test(`${joined(before.words)}\n${words}`) || hasEntryAtEnd(before)
+  if (step === undefined || NEW_POINT.test(words) || isEnd) return false
   let right = Math.max(before.x1, line.x1)
   let least = step
   const isLong = right - Math.min(before.x0, line.x0) > SHORT * line.size
-  let isText = isLong || isSmall(line.words[0]!) || isSmall(before.words.at(-1)!)
+  const isOpen = isSmall(before.words.at(-1)!) && !/[.!?:;]$/.test(before.words.at(-1)!.text)
+  let isText = isLong || isSmall(line.words[0]!) || isOpen
   // The lines around them tell how wide the text is and how close its lines are.
   for (const direction of [-1, 1]) {
     let isWithin = true
@@ -142,9 +143,15 @@ function isSameParagraph(lines: readonly TextLine[], index: number): boolean {
 const NEAR = 12
 /** As a part of the letters' size: some 36 letters. */
 const SHORT = 18
+/** As much as justified lines never have between two words. */
+const ENTRY_GAP = 2.5
 
-/** Most scripts have no capital letters. In East Asia, short lines are no less names and titles than elsewhere. */
-const isSmall = ({ text }: LineWord): boolean => /^[\p{Ll}\p{Lo}]/u.test(text) && !WIDE.test(text[0]!)
+/** Most scripts have no capital letters: there, short lines can always be names and titles. */
+const isSmall = ({ text }: LineWord): boolean => /^\p{Ll}/u.test(text)
+
+/** Such as a date or an amount. Behind a number at the beginning there can be as much room. */
+const hasEntryAtEnd = ({ words, size }: TextLine): boolean =>
+  words.some(({ x0 }, index) => index > 1 && x0 - words[index - 1]!.x1 > ENTRY_GAP * size)
 
 /** What would have had to stand on the line before. East Asian lines go on behind any letter. */
 const widthOfFirst = ({ words: [first], size }: TextLine): number =>

@@ -16,8 +16,9 @@ interface Letter {
 
 const SINGLE_LETTERS = /(?<!\S)\S\s+\S\s+\S(?!\S)/
 const THREE_LETTERS = /\p{L}.*\p{L}.*\p{L}/su
-/** As a part of the letters' size. */
+// As parts of the letters' size.
 const WIDER = 0.15
+const APART = 0.08
 
 /**
  * The text of a run. Letters that are set apart, as in many titles, have room between them that the reader takes for
@@ -25,10 +26,12 @@ const WIDER = 0.15
  */
 export function withWordsClosed(text: string, { names, letters }: Letters, size: number): string {
   if (!SINGLE_LETTERS.test(text)) return text
-  const stretches = stretchesOf({ names, letters })
+  const room = roomBetween({ names, letters })
+  const isSetApart = room > APART * size
+  const stretches = stretchesOf({ names, letters }, isSetApart)
   const closed = new Set<number>()
   for (const [index, stretch] of stretches.entries()) {
-    const wide = Math.min(...stretch.slice(1).map(({ gap }) => gap)) + WIDER * size
+    const wide = (isSetApart ? room : Math.min(...stretch.slice(1).map(({ gap }) => gap))) + WIDER * size
     const words: Letter[][] = []
     for (const letter of stretch)
       if (words.length > 0 && letter.gap < wide) words.at(-1)!.push(letter)
@@ -44,8 +47,17 @@ export function withWordsClosed(text: string, { names, letters }: Letters, size:
   return [...names].filter((_, index) => !closed.has(index)).join("")
 }
 
+/** Between most letters of a line. Typefaces move some together, such as W and A. */
+function roomBetween({ names, letters }: Letters): number {
+  const isLetter = (at: number) => /\p{L}/u.test(names[letters[at]!]!)
+  const gaps: number[] = []
+  for (let at = 3; at < letters.length; at += 3)
+    if (isLetter(at - 3) && isLetter(at)) gaps.push(letters[at + 1]! - letters[at - 1]!)
+  return gaps.sort((one, other) => one - other)[gaps.length >> 1] ?? 0
+}
+
 /** Letters with room between all of them. */
-function stretchesOf({ names, letters }: Letters): Letter[][] {
+function stretchesOf({ names, letters }: Letters, isSetApart: boolean): Letter[][] {
   const stretches: Letter[][] = [[]]
   let isBehindBlank = true
   let rooms: number[] = []
@@ -56,7 +68,7 @@ function stretchesOf({ names, letters }: Letters): Letter[][] {
     if (text.trim()) {
       const gap = isBehindBlank ? Number.POSITIVE_INFINITY : letters[at + 1]! - letters[at - 1]!
       const letter = { text, gap, rooms }
-      if (isBehindBlank || rooms.length > 0) stretches.at(-1)!.push(letter)
+      if (isBehindBlank || rooms.length > 0 || isSetApart) stretches.at(-1)!.push(letter)
       else stretches.push([letter])
       rooms = []
     }

@@ -1,0 +1,5 @@
+/** A document whose text is known. */
+export interface KnownDocument {
+  readonly name: string
+}
+export function documentsOf(kind: string): KnownDocument[]

@@ -208,11 +208,11 @@ test.each([
 })
 
 test("a blank line that is too small to be read makes no text so small", () => {
-  const blank = (size: string) => `<w:p><w:pPr><w:rPr><w:b/>${size}</w:rPr></w:pPr>`
-  const { document } = editDocx(wordFile(`${blank('<w:sz w:val="6"/>')}</w:p>${next}`), [
-    { paragraph: 0, insert_after: "New" },
-  ])
-  assert.equal(bodyOf(document), `${blank('<w:sz w:val="6"/>')}</w:p>${blank("")}${kept("New", BOLD)}</w:p>${next}`)
+  const blank = (height: string, size: string) =>
+    `<w:p><w:pPr><w:spacing w:after="0"${height}/><w:rPr><w:b/>${size}</w:rPr></w:pPr>`
+  const spacer = `${blank(' w:line="60" w:lineRule="exact"', '<w:sz w:val="6"/>')}</w:p>`
+  const { document } = editDocx(wordFile(spacer + next), [{ paragraph: 0, insert_after: "New" }])
+  assert.equal(bodyOf(document), `${spacer}${blank("", "")}${kept("New", BOLD)}</w:p>${next}`)
 })
 
 test("several rows before one stand as they were given, whichever of its lines the number means by then", () => {

@@ -20,10 +20,16 @@ export interface Model {
  */
 export const personal = new Set(["w:sectPr", "w:pPrChange", "w:rPrChange", "w:ins", "w:del", "w:moveFrom", "w:moveTo"])
 const hidden = new Set(["w:vanish", "w:specVanish"])
-/** Below seven points, counted in halves. Blank lines are made so small to keep things a little apart. */
-const TINY = /<w:sz(?:Cs)?\s+w:val="(?:\d|1[0-3])"\s*\/>/g
-/** Without what hides a blank line, and would hide a text. */
-const readable = (properties: string): string => withoutElements(properties, hidden).replace(TINY, "")
+// Blank lines that keep things a little apart are often lower than seven points, of which letters count halves and lines
+// twentieths.
+const TINY_LETTERS = /<w:sz(?:Cs)?\s+w:val="(?:\d|1[0-3])"\s*\/>/g
+const TINY_LINES = /<w:spacing\s(?=[^>]*w:line="(?:\d{1,2}|1[0-3]\d)")[^>]*>/g
+
+/** Without what hides a blank line, or makes it small, and would do so to a text. */
+const readable = (properties: string): string =>
+  withoutElements(properties, hidden)
+    .replace(TINY_LETTERS, "")
+    .replace(TINY_LINES, (spacing) => spacing.replace(/\s+w:line(?:Rule)?="[^"]*"/g, ""))
 
 export function modelOf(xml: string, paragraph: Paragraph): Model {
   const { pPr, runs, segments } = paragraph

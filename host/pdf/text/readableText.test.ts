@@ -132,6 +132,27 @@ const cases: [string, PdfTextRun[], string][] = [
     "Item | No | Remark\nSaw | 7 | sold out since May\n木 Oak | 8 |\nGlue | 9 |\nCall us",
   ],
   [
+    "the name of a group that is drawn after its table stands above its rows",
+    page(
+      [
+        [0, "Item"],
+        [60, "No"],
+        [100, "Remark"],
+      ],
+      [
+        [0, "Saw", { y: 676 }],
+        [60, "7", { y: 676 }],
+      ],
+      [
+        [0, "Glue", { y: 664 }],
+        [60, "9", { y: 664 }],
+      ],
+      [[0, "Tools", { y: 688 }]],
+      [[100, "sold out", { y: 676 }]],
+    ),
+    "Item | No | Remark\nTools\nSaw | 7 | sold out\nGlue | 9 |",
+  ],
+  [
     "a row that is drawn cell by cell goes on behind a text of two lines, and keeps its columns",
     page(
       [

@@ -120,9 +120,28 @@ function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[
       for (const piece of pieces) rows.set(piece, "")
       rows.set(pieces[0]!, rowOf([...line.words, ...others], columns))
     }
+    addLateHeadings(rows, drawn, later)
     return rows
   }
   return undefined
+}
+
+/** A line that is alone on its height, such as the name of a group, is read above the row that stands below it. */
+function addLateHeadings(
+  rows: Map<TextLine, string>,
+  drawn: readonly (readonly TextLine[])[],
+  later: readonly TextLine[],
+): void {
+  const [x0, x1] = [Math.min(...drawn.map(([line]) => line!.x0)), Math.max(...drawn.map((row) => row.at(-1)!.x1))]
+  for (const line of later.toSorted((one, other) => one.y - other.y)) {
+    const next = drawn.findIndex(([row]) => row!.y < line.y + line.size / 2)
+    const row = drawn[next]?.[0]
+    const isAlone = row && line.y - row.y > line.size / 2 && (next > 0 || line.y - row.y < ROOM * line.size)
+    const isText = line.words.some(({ text }) => /\p{L}{2}/u.test(text))
+    if (!isAlone || !isText || rows.has(line) || hasCells(line) || line.x0 < x0 - line.size || line.x1 > x1) continue
+    rows.set(row, `${joined(line.words)}\n${rows.get(row) ?? joined(inOne(drawn[next]!).words)}`)
+    rows.set(line, "")
+  }
 }
 
 /** Whether one line stands right above or below another. */

@@ -62,6 +62,18 @@ test.each([
   ["so is one with lines around all of its cells", ROWS, [200, 40], true, READ_ROWS],
   ["so is one with coloured cells", ROWS, [200, 40], false, READ_ROWS, 0.7],
   [
+    "amounts stay in their columns where cells are empty",
+    [
+      ["Payment", "Debit", "Credit"],
+      ["Rent for the harbour office", "900.00", ""],
+      ["Salary of the carpenter", "", "700.00"],
+      ["Lamps for the quay", "480.00", ""],
+    ],
+    [250, 100],
+    false,
+    ["Rent for the harbour office | 900.00 |", "Salary of the carpenter | | 700.00"],
+  ],
+  [
     "a title in large letters comes before it",
     ROWS,
     [200, 40],

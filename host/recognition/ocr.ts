@@ -6,6 +6,7 @@ import { shippedFile } from "../shippedFile.ts"
 import { hasDarkAreas, isEmptyPaper, isGrainy, wordsOnWhite } from "./darkAreas.ts"
 import { dotsOf, onlyIn } from "./dots.ts"
 import { linesIn, missedPlaces, type ReadLine, textOf, withMissedWords } from "./missedWords.ts"
+import { recognizedText } from "./recognizedText.ts"
 import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
 import { hasColumns } from "./scannedColumns.ts"
 
@@ -97,12 +98,12 @@ export class PictureReader implements AsyncDisposable {
     if (hasGreys && !isDark && isEmptyPaper(greys)) return { text: "", seen: "", confidence: 0 }
     const plain = await this.#readOnce(picture, page)
     const text = textOf(plain.lines)
-    if (!hasGreys || !isDark) return { text, seen: text, confidence: plain.confidence }
+    if (!hasGreys || !isDark) return { text: recognizedText(plain.lines), seen: text, confidence: plain.confidence }
     const onWhite = await wordsOnWhite(greys)
     const other = await this.#readOnce(onWhite, await this.#inBlackAndWhite(onWhite))
     const isNonsense = plain.confidence < NONSENSE
     return {
-      text: textOf(isNonsense ? other.lines : withMissedWords(plain.lines, other.lines, isSure)),
+      text: recognizedText(isNonsense ? other.lines : withMissedWords(plain.lines, other.lines, isSure)),
       seen: `${text}\n${textOf(other.lines)}`,
       confidence: Math.max(plain.confidence, other.confidence),
     }

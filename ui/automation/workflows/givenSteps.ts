@@ -26,7 +26,7 @@ const namedHelper = (helper: JsonRecord): Described => ({
 
 /**
  * What each given thing was before, and so keeps what the call doesn't name: the one with its name, else with its text,
- * else the one at its place.
+ * else the one at its place, where as many stand between the same neighbours as before.
  */
 function formersOf<Item>(
   given: readonly Described[],
@@ -36,21 +36,25 @@ function formersOf<Item>(
   const hasName = (a: Described, b: Described) => a.name !== "" && isSameName(a.name, b.name)
   const hasText = (a: Described, b: Described) => a.text !== "" && a.text === b.text
   const found = new Map<number, number>()
-  const rules: readonly ((a: Described, b: Described, isAtPlace: boolean) => boolean)[] = [
-    // New steps are all called "Step" in the builder.
-    (a, b) => hasName(a, b) && hasText(a, b),
-    hasName,
-    hasText,
-    (_a, _b, isAtPlace) => isAtPlace,
-  ]
-  for (const fits of rules)
+  const isFree = (place: number) => ![...found.values()].includes(place)
+  // New steps are all called "Step" in the builder.
+  const hasBoth = (a: Described, b: Described) => hasName(a, b) && hasText(a, b)
+  for (const fits of [hasBoth, hasName, hasText])
     given.forEach((wanted, index) => {
       if (found.has(index)) return
-      const taken = [...found.values()]
-      const place = saved.findIndex((one, at) => !taken.includes(at) && fits(wanted, one, at === index))
+      const place = saved.findIndex((one, at) => isFree(at) && fits(wanted, one))
       if (place >= 0) found.set(index, place)
     })
-  return given.map((_, index) => before[found.get(index) ?? -1])
+
+  const neighbours = [...found, [given.length, saved.length] as const].toSorted(([a], [b]) => a - b)
+  let [index, place] = [0, 0]
+  for (const [nextIndex, nextPlace] of neighbours) {
+    if (nextIndex - index === nextPlace - place)
+      for (; index < nextIndex; index++, place++) if (isFree(place)) found.set(index, place)
+    index = nextIndex + 1
+    place = nextPlace + 1
+  }
+  return given.map((_, at) => before[found.get(at) ?? -1])
 }
 
 export function buildSteps(given: readonly unknown[], before: readonly WorkflowStep[]): readonly WorkflowStep[] {

@@ -52,7 +52,7 @@ export const createWorkflowSchema = toolSchema(
     when_to_use: text('Optional routing hint ("use this when…").'),
     steps: list(
       step,
-      'The steps, in order. Required when creating. Replaces ALL existing steps when updating, so pass those that stay too. A step keeps everything that you leave out of it, also approval and limits, and is known by its title, else by its instructions, else by its place ("" removes its output_var or output_file).',
+      'The steps, in order. Required when creating. Replaces ALL existing steps when updating, so pass those that stay too. A step keeps everything that you leave out of it, also approval and limits, and is known by its title, else by its instructions, else by its place unless steps are added or left out there ("" removes its output_var or output_file).',
     ),
   },
 )

@@ -141,8 +141,16 @@ test("approval and limits outlive a new title or new instructions, and are named
     "a!",
     1,
   ])
-  const [warning] = await change(send)
-  assert.match(String(warning), /approval.*"Letters"/)
+  const split = [
+    { title: "Find debtors", instructions: "Find" },
+    { title: "Remind them", instructions: "Remind" },
+    send,
+  ]
+  for (const given of [[send], split]) {
+    const [warning, ...kept] = await change(...given)
+    assert.match(String(warning), /approval.*"Letters"/)
+    assert.notInclude(kept, "a!")
+  }
   const [listed] = (await call("list_workflows", {})).workflows
   assert.notProperty(listed.steps[0], "waits_for_approval")
 })

@@ -5,6 +5,9 @@ import type { DocKind } from "./records/library.ts"
 /** The largest file that crosses the bridge as a data URL, as text a third larger. */
 export const MEDIA_IPC_MAX_BYTES = 64_000_000
 
+/** What a Deep Dive reads as it is. */
+export const PLAIN_DOCUMENT = /\.(?:md|markdown|txt)$/i
+
 /**
  * How a document of each kind is kept and travels: as a page, as a text that becomes one, or as an encoded file. A film
  * does not travel.

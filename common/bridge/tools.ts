@@ -14,6 +14,17 @@ export type ArtifactCheck =
   | { readonly ok: true; readonly skipped?: true; readonly missing?: readonly string[] }
   | { readonly ok: false; readonly error: string }
 
+export interface FoundDocuments {
+  /** Those that lie nearer first. */
+  readonly files: readonly string[]
+  /** Documents that are no plain text, such as Word and PDF files, and have not been converted to it. */
+  readonly others: readonly string[]
+  /** What the reader has to know about how complete the list is. */
+  readonly notes: readonly string[]
+  /** There are more files than were asked for. */
+  readonly isCapped: boolean
+}
+
 export const tools = {
   toolSchemas: request<() => readonly ToolSchema[]>(),
   capabilities: request<() => { readonly index: string | null; readonly dir: string }>(),
@@ -34,6 +45,8 @@ export const tools = {
    * quickly.
    */
   changeTimes: request<(root: string, paths: readonly string[]) => readonly (number | null)[]>(),
+  /** The plain-text documents at these paths in the folder and below them. Rejects when its drive does not answer. */
+  findDocuments: request<(root: string, paths: readonly string[], maxFiles: number) => FoundDocuments>(),
   /** The text with references in place of saved keys, as a model may read it. */
   hideKeys: request<(text: string) => string>(),
   artifactCheck: request<(source: string) => ArtifactCheck>(),

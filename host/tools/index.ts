@@ -15,7 +15,9 @@ import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { userSearchPath } from "../processes/programFolders.ts"
 import { setOcrModelFolder } from "../recognition/ocr.ts"
+import { shippedFile } from "../shippedFile.ts"
 import { withTimeLimit } from "../timeLimit.ts"
+import { WorkerThread } from "../worker.ts"
 import { appTools } from "./appTools.ts"
 import { cloudList, cloudRead, cloudWrite } from "./cloud.ts"
 import { convertDocument } from "./documents/convert.ts"
@@ -30,6 +32,7 @@ import { canRewrite, rewriteText } from "./rewrite.ts"
 import { createRouter, type ToolFamily } from "./router.ts"
 import { grep } from "./search/grep.ts"
 import { listDir } from "./search/listDir.ts"
+import type { SearchTasks } from "./search/searchWorker.ts"
 import { runShell } from "./shell.ts"
 import { checkThread } from "./textThread.ts"
 import { fetchUrl } from "./web/fetchUrl.ts"
@@ -142,6 +145,23 @@ export function register(host: Host): void {
       ...others.map((path) => placeOf(root, path).catch(() => null)),
     ]),
   )
+  host.handle("findDocuments", async (root, paths, maxFiles) => {
+    const given = await Promise.all(
+      paths.map(async (path) => ({
+        path: path.replaceAll("\\", "/"),
+        place: pathFrom(root, await pathOnDisk(root, path, secrets())),
+      })),
+    )
+    // One after the other would wait for a long search.
+    const thread = new WorkerThread<SearchTasks>(shippedFile("searchWorker.js"))
+    const found = await whileAnswering([root], () => thread.call("findDocuments", [root, given, maxFiles]))
+    return {
+      ...found,
+      files: found.files.map(hideKeys),
+      others: found.others.map(hideKeys),
+      notes: found.notes.map(hideKeys),
+    }
+  })
   host.handle("changeTimes", (root, paths) =>
     Promise.all(paths.map((path) => withTimeLimit(changeTime(root, path), CHANGE_TIME_MS, path).catch(() => null))),
   )

@@ -11,7 +11,7 @@ interface ListedEntry {
 }
 
 // By their codes, Ö and Ç would stand behind z.
-const inAlphabet = new Intl.Collator()
+export const inAlphabet = new Intl.Collator()
 
 /** For a thread of its own, since a folder may hold very many files. Answers JSON, which is quickly handed over. */
 export function listFolder(folder: string, confinedTo?: string): string {

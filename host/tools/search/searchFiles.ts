@@ -299,7 +299,7 @@ const { O_DIRECTORY = 0, O_NOFOLLOW = 0, O_NONBLOCK = 0, O_RDONLY } = constants
 const DOCUMENT = /\.(?:docx?|dotx|epub|od[pst]|pdf|potx|pptx?|rtf|xlsx?|xltx)$/i
 const PACKED = /\.(?:7z|bz2|gz|rar|tar|tgz|xz|zip|zst)$/i
 
-const isLocked = (error: unknown): boolean =>
+export const isLocked = (error: unknown): boolean =>
   ["EACCES", "EPERM"].includes((error as NodeJS.ErrnoException | undefined)?.code ?? "")
 
 interface ReadText {

@@ -5,15 +5,6 @@ import { runCorpusExtract } from "./corpusExtract.ts"
 import { mergeLedgerRows, parseLedgerRows } from "./ledgerRows.ts"
 import { writeLedger } from "./ledgerText.ts"
 
-const folders: Record<string, unknown> = {
-  ".": [
-    { name: "a.md", type: "file" },
-    { name: "sub", type: "dir" },
-    { name: "node_modules", type: "dir" },
-    { name: "pic.png", type: "file" },
-  ],
-  sub: [{ name: "b.txt", type: "file" }],
-}
 const page = (first: number, last: number, text: string) =>
   Array.from({ length: last - first + 1 }, (_, n) => `${first + n}\t${text}`).join("\n")
 const files: Record<string, (offset: number) => string> = {
@@ -25,13 +16,20 @@ const files: Record<string, (offset: number) => string> = {
 }
 const invokeTool: HostBridge["invokeTool"] = async (name, args) => {
   const { path, offset } = args as { path: string; offset: number }
-  if (name === "list_dir" && folders[path]) return { ok: true, result: JSON.stringify(folders[path]) }
   const file = files[path]
   return file && name === "read_file" ? { ok: true, result: file(offset) } : { ok: false, error: `No ${path}.` }
 }
 
+/** In the folder, its folder `sub`, or a file. */
+const findDocuments: HostBridge["findDocuments"] = async (_root, paths) => {
+  const files = paths.flatMap((path) =>
+    path === "." ? ["a.md", "sub/b.txt"] : path === "sub" ? ["sub/b.txt"] : [path],
+  )
+  return { files, others: [], notes: [], isCapped: false }
+}
+
 async function extract(args: Record<string, unknown>, answers: readonly FakeAnswer[] = []) {
-  const model = fakeModel(answers, { invokeTool })
+  const model = fakeModel(answers, { findDocuments, invokeTool })
   const rows: string[] = []
   const result = await runCorpusExtract(args, {
     folder: "/work",

@@ -64,7 +64,7 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
   }
 
   const { folder, isAborted } = context
-  const { files, notes: listing, isCapped } = await listExtractFiles(paths, folder, MAX_CORPUS_FILES, isAborted)
+  const { files, notes: listing, isCapped } = await listExtractFiles(paths, folder, MAX_CORPUS_FILES)
   const notes = [...listing, ...(isCapped ? [CAPPED] : [])]
   if (!files.length) {
     const searched = `No extractable files (.md/.txt/.markdown) found under: ${paths.join(", ")}.`

@@ -1,4 +1,5 @@
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
+import { PLAIN_DOCUMENT } from "../../../common/fileKinds.ts"
 import type { Chat, ChatMessage, DeepDiveRound, SegmentOf } from "../../../common/records/chat.ts"
 import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { slugNamed } from "../../models/modelRows.ts"
@@ -6,7 +7,6 @@ import { servedSlug } from "../../models/standIns.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import { contextSegmentBlock } from "../blocks/contextItem.ts"
-import { DOCUMENT_NAME } from "../corpus/documentFiles.ts"
 import { joinSections, playbookSection } from "../prompt/systemPrompt.ts"
 import type { EngineRun } from "../turn/engineRun.ts"
 import type { Reply } from "../turn/reply.ts"
@@ -85,7 +85,7 @@ function unreadNames({ attachments = [], mentions = [] }: ChatMessage, folder: s
   const withSlashes = (path: string) => `${path}/`.replace(/[\\/]+/g, "/")
   const isInFolder = (path: string) => folder !== "" && withSlashes(path).startsWith(withSlashes(folder))
   return [
-    ...attachments.filter(({ path = "" }) => !(isInFolder(path) && DOCUMENT_NAME.test(path))).map(({ name }) => name),
+    ...attachments.filter(({ path = "" }) => !(isInFolder(path) && PLAIN_DOCUMENT.test(path))).map(({ name }) => name),
     ...mentions.filter(({ ref }) => !isInFolder(ref)).map(({ label }) => label),
   ]
 }

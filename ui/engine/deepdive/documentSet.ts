@@ -24,8 +24,8 @@ export async function loadDocumentSet(
   isAborted: () => boolean = () => false,
 ): Promise<DocumentSet> {
   const paths = wanted.map((path) => path.trim()).filter((path) => path && !leavesFolder(path))
-  const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES, isAborted)
-  const files = found.files.toSorted()
+  const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES)
+  const { files } = found
   const unread = found.others.length ? [otherKinds(found.others)] : []
   if (!files.length) {
     return {
@@ -55,7 +55,8 @@ export async function loadDocumentSet(
   }
   const capped = `corpus capped at ${MAX_DEEP_DIVE_FILES} files — MORE FILES EXIST and are NOT covered; re-run with paths scoped to the remainder.`
   return {
-    text: parts.join("").trim(),
+    // Each begins with its path.
+    text: parts.toSorted().join("").trim(),
     files: files.length,
     warnings: [
       ...found.notes,

@@ -57,11 +57,11 @@ export function runsWholly(direction: Direction, text: string): boolean {
   return direction === "rtl" ? left === 0 && isRightToLeft(text) : right === 0 && all > 0
 }
 
-/** `left`: without names, which begin with a capital. */
+/** `left`: without names, which have a capital, and without files and addresses. */
 function countWords(text: string): Readonly<Record<"right" | "left" | "all", number>> {
-  const words = text.replace(CODE_AND_ADDRESSES, " ").match(/\S*@\S*|\p{L}[\p{L}\p{M}]*/gu) ?? []
+  const words = text.replace(CODE_AND_ADDRESSES, " ").match(/\S*[@.]\p{L}\S*|\p{L}[\p{L}\p{M}]*/gu) ?? []
   const right = words.filter((word) => FROM_THE_RIGHT.test(word)).length
-  const left = words.filter((word) => /^\p{Ll}[^@]*$/u.test(word)).length
+  const left = words.filter((word) => /^[\p{Ll}\p{M}]+$/u.test(word)).length
   return { right, left, all: words.length }
 }
 

@@ -190,6 +190,15 @@ test.each([false, true])("the empty cell beside a label is filled, as a tracked 
   // It could also be meant for the cell.
   const unclear = [edits[1]!, { paragraph: 4, insert_after: "1010 Wien" }]
   assert.throws(() => editDocx(document, unclear, { trackChanges }), /Give a cell all its lines in one text/)
+  // Several blank lines in a cell keep their numbers, too.
+  const tall = wordFile(table(cells(run("Name"), "</w:p><w:p>"), cells(run("Address"), run(""))) + next)
+  const answers = [
+    { paragraph: 1, insert_after: "Anna" },
+    { paragraph: 4, insert_after: "Ring 5" },
+    { paragraph: 5, insert_after: "All of it is true." },
+  ]
+  const text = bodyOf(editDocx(tall, answers, { trackChanges }).document).replace(/<[^>]*>+/g, "|")
+  assert.match(text, /^\|+Name\|+Anna\|+Address\|+Ring 5\|+All of it is true\.\|+$/)
 })
 
 test.each([

@@ -94,12 +94,14 @@ export function editDocx(
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
   let before: Edited | undefined
+  let cellsFilled = 0
   for (const [index, edit] of edits.entries()) {
     const label = `edits[${index}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     try {
-      before = applyEdit(draft, edit ?? {}, { revision, texts, note, before })
+      before = applyEdit(draft, edit ?? {}, { revision, texts, note, before, cellsFilled })
       draft = before.draft
+      if (before.filled !== undefined) cellsFilled++
       applied.push(before.applied)
     } catch (error) {
       throw new Error(`${label}: ${messageOf(error)}`)
@@ -123,12 +125,13 @@ interface Editing {
   readonly note: (text: string) => void
   /** What the edit just before has done. */
   readonly before: Edited | undefined
+  readonly cellsFilled: number
 }
 
 interface Edited {
   readonly draft: Draft
   readonly applied: AppliedEdit
-  /** The empty cell, by its paragraph, that has a text now. */
+  /** The paragraph of a cell that was empty and has a text now. */
   readonly filled?: number
   /** The first paragraph of the new table row. */
   readonly newRow?: number | undefined
@@ -181,9 +184,10 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
       `paragraph ${place.index} stands in a table cell that the merged one above covers, so nobody would see the text. Insert it in that one, or add a row with \`row_after\`.`,
     )
   const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, "`like`")
-  const isFilled = isEmpty(place.paragraph) && isRequired(draft, place)
-  // Whoever counts the text in the cell as one paragraph more means its next line.
-  if (!isFilled && op === "insert_after" && place.index - 1 === editing.before?.filled)
+  const isFilled = isEmpty(place.paragraph) && (place.paragraph.cell !== "" || isRequired(draft, place))
+  // Whoever counts the text in the cell as one paragraph more means its next line, and has filled no other cell before.
+  const isUnclear = place.paragraph.cell !== "" || editing.cellsFilled === 1
+  if (!isFilled && op === "insert_after" && place.index - 1 === editing.before?.filled && isUnclear)
     throw new Error(
       `paragraph ${place.index} stands behind the table cell that the edit before has filled, since a text in an empty cell raises no number. Give a cell all its lines in one text. If the text belongs behind paragraph ${place.index}, put this edit before the other one.`,
     )

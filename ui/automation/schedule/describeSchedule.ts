@@ -83,9 +83,12 @@ export const upcomingRunTimes = (dates: readonly string[], now: number): readonl
 
 const clock = { hour: "numeric", minute: "2-digit" } as const
 
-/** The same without the day of the week. */
-export const formatMoment = (time: number, timeZone?: string): string =>
-  dateText(time, { month: "short", day: "numeric", ...clock, timeZone })
+/** The same without the day of the week, and with the year when it isn't this one. */
+export function formatMoment(time: number, timeZone?: string): string {
+  const yearOf = (moment: number) => dateText(moment, { year: "numeric", timeZone })
+  const year = yearOf(time) === yearOf(Date.now()) ? undefined : "numeric"
+  return dateText(time, { year, month: "short", day: "numeric", ...clock, timeZone })
+}
 
 /** As the clocks show it here, or in the time zone named. */
 export const formatRunTime = (time: number, timeZone?: string): string =>

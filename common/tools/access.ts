@@ -1,5 +1,7 @@
 import { asText, isRecord, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
 import type { ToolSchema } from "../records/models.ts"
+import { withKnownWords } from "./arguments.ts"
+import type { Parameter } from "./schema.ts"
 
 /** What a call may change. The permission gate judges calls by it. */
 export type AccessClass = "read" | "write" | "shell" | "exempt"
@@ -123,8 +125,10 @@ const rightsOf = new Map(Object.entries(rights))
  * The arguments that the tool has. Others decide nothing, and on a card they would only hide what does. Tools that the
  * user is not asked about may understand more than they say.
  */
-export function argumentsOfTool({ function: { name, parameters } }: ToolSchema, args: JsonRecord): JsonRecord {
-  if (isForeignTool(name) || accessClassOf(name, args) === "exempt") return args
+export function argumentsOfTool({ function: { name, parameters } }: ToolSchema, given: JsonRecord): JsonRecord {
+  if (isForeignTool(name)) return given
+  const args = recordOf(withKnownWords(parameters as unknown as Parameter, given))
+  if (accessClassOf(name, args) === "exempt") return args
   const known = recordOf(parameters.properties)
   return Object.fromEntries(Object.entries(args).filter(([key]) => Object.hasOwn(known, key)))
 }

@@ -11,6 +11,20 @@ export function readArguments(schema: ToolSchema, args: JsonRecord): JsonRecord 
   return readRecord(parameters as unknown as Parameter, args, name, "")
 }
 
+/** The same arguments, with each of the words that a schema lists in its capitals: models write "Auto" for "auto". */
+export function withKnownWords(parameter: Parameter, given: unknown): unknown {
+  const { enum: words, items, properties = {} } = parameter
+  if (typeof given === "string") {
+    if (!words || words.includes(given)) return given
+    return words.find((word) => word.toLowerCase() === given.trim().toLowerCase()) ?? given
+  }
+  if (Array.isArray(given)) return items ? given.map((item) => withKnownWords(items, item)) : given
+  if (!isRecord(given)) return given
+  const read = ([name, value]: readonly [string, unknown]) =>
+    [name, Object.hasOwn(properties, name) ? withKnownWords(properties[name]!, value) : value] as const
+  return Object.fromEntries(Object.entries(given).map(read))
+}
+
 function readRecord(parameter: Parameter, value: JsonRecord, tool: string, prefix: string): JsonRecord {
   const read: Record<string, unknown> = { ...value }
   for (const [name, field] of Object.entries(parameter.properties ?? {})) {

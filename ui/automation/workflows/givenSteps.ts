@@ -3,7 +3,7 @@ import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/jso
 import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import { stepInstructions } from "../../../common/workflows.ts"
 import { useAppStore } from "../../state/store.ts"
-import { modelNamed, quoted, textIn } from "../assistant/assistantTool.ts"
+import { modelNamed, quoted, textIn, textsIn } from "../assistant/assistantTool.ts"
 import { ASSISTANT_DEFAULT_MODEL } from "./workflowToolSchemas.ts"
 
 const STEP_ROUNDS = 8
@@ -80,16 +80,19 @@ function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undef
   const instructions = textIn(step, "instructions")
   const isTeam =
     step.type === "subagent" ||
-    Array.isArray(step.agents) ||
+    listOf(step.agents).length > 0 ||
     (!step.type && !instructions && former?.type === "subagent")
   const type = isTeam ? "subagent" : "llm"
+  // An empty text is as left out: some models fill in all fields.
+  const [outputVar, outputFile] = [textIn(step, "output_var"), textIn(step, "output_file")]
+  const cleared = textsIn(step, "clear")
   const common = {
     id: `${isTeam ? "sub" : "llm"}_${nanoid(5)}`,
     ...(former ? keptFields(former, type) : { maxRounds: STEP_ROUNDS }),
     title,
     type,
-    ...(step.output_var != null && { outputVar: textIn(step, "output_var") || undefined }),
-    ...(step.output_file != null && { outputFile: textIn(step, "output_file") || undefined }),
+    ...((outputVar || cleared.includes("output_var")) && { outputVar: outputVar || undefined }),
+    ...((outputFile || cleared.includes("output_file")) && { outputFile: outputFile || undefined }),
   } as const
   if (!isTeam) {
     return {

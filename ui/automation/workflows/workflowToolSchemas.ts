@@ -34,6 +34,7 @@ const step = record({
   shared_instructions: text("subagent step ONLY: context given to every helper."),
   output_var: text("Optional: store this step's output under this name for {{var.NAME}} downstream."),
   output_file: text(stepOutputFileHint),
+  clear: list(choice(["output_var", "output_file"]), "What to take away from the step, by name."),
 })
 
 export const listWorkflowsSchema = toolSchema(
@@ -52,7 +53,7 @@ export const createWorkflowSchema = toolSchema(
     when_to_use: text('Optional routing hint ("use this when…").'),
     steps: list(
       step,
-      'The steps, in order. Required when creating. Replaces ALL existing steps when updating, so pass those that stay too. A step keeps everything that you leave out of it, also approval and limits, and is known by its title, else by its instructions, else by its place unless steps are added or left out there ("" removes its output_var or output_file).',
+      "The steps, in order. Required when creating. Replaces ALL existing steps when updating, so pass those that stay too. A step keeps everything that you leave out of it, also approval and limits, and is known by its title, else by its instructions, else by its place unless steps are added or left out there (`clear` takes its outputs away).",
     ),
   },
 )

@@ -103,9 +103,14 @@ test("a step that stays keeps what a change doesn't name, and new steps take not
   assert.deepEqual([first, team], [steps[0], steps[2]])
   assert.deepEqual(letter, { ...steps[1], instructions: "Write a long letter" })
 
+  const empty = { output_var: "", output_file: "", agents: [], shared_instructions: "", model: "" }
+  const filled = listed.steps.map((step: object) => ({ ...empty, ...step }))
+  await call("create_workflow", { id: "w", steps: filled })
+  assert.deepEqual(stored[0]!.steps, [first!, letter!, team!])
+
   const changed = [
     { title: "look", agents: [{ name: "North" }, { name: "South", instructions: "Look south" }] },
-    { title: "Step", instructions: "Write a long letter", output_var: "" },
+    { title: "Step", instructions: "Write a long letter", clear: ["output_var"] },
     { title: "Send", instructions: "Send it" },
   ]
   await call("create_workflow", { id: "w", steps: changed })

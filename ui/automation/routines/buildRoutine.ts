@@ -12,13 +12,39 @@ import {
   resolveVaultRef,
 } from "../assistant/references.ts"
 import { givenNumber, givenSchedule } from "./givenSchedule.ts"
-import { ROUTINE_PERMISSION_MODES } from "./routineToolSchemas.ts"
+import { type CLEARABLE_TEXTS, ROUTINE_PERMISSION_MODES } from "./routineToolSchemas.ts"
 
 interface Workspace {
   readonly state: WorkspaceState
   /** The chat in which the agent was asked. */
   readonly here: Chat | undefined
   readonly now: number
+}
+
+/** What a routine can be without, by the names that agents take it away with. */
+export const clearableOf = ({ target, schedule, ...routine }: Routine): Clearable => ({
+  description: routine.description,
+  first_prompt: routine.firstPrompt,
+  folder: routine.folder,
+  state_file: routine.stateFile,
+  stop_when: routine.stopWhen,
+  end_at: schedule.endAt,
+  handoff_prompt: target?.kind === "fresh" ? undefined : target?.handoffPrompt,
+  max_runs: routine.maxRuns,
+  max_usd_total: routine.maxUsdTotal,
+})
+
+type Clearable = { readonly [Name in (typeof CLEARABLE_TEXTS)[number]]?: string } & {
+  readonly max_runs?: number
+  readonly max_usd_total?: number
+}
+
+function withoutCleared(routine: Routine, clear: unknown): Clearable {
+  const held = clearableOf(routine)
+  const names = [clear ?? []].flat().map(asText).filter(Boolean)
+  const strange = names.find((name) => !Object.hasOwn(held, name))
+  if (strange) throw new Error(`clear takes ${Object.keys(held).join(", ")} (got "${strange}").`)
+  return { ...held, ...Object.fromEntries(names.map((name) => [name, undefined])) }
 }
 
 /**
@@ -38,7 +64,9 @@ export function buildRoutine(
     throw new Error("prompt is required when creating a routine - it is what gets sent on every run.")
   }
   const permissionMode = modeOf(given("permission_mode")) ?? existing?.permissionMode ?? "auto"
-  const schedule = givenSchedule(args.schedule, existing?.schedule)
+  // An empty text is as left out: some models fill in all fields.
+  const kept = existing ? withoutCleared(existing, args.clear) : {}
+  const schedule = givenSchedule(args.schedule, existing && { ...existing.schedule, endAt: kept.end_at })
   const model = given("model") && modelNamed(given("model"), state)
   const effort = given("effort") ? effortNamed(given("effort")) : existing?.effort
   const engine = given("engine") ? engineNamed(given("engine"), state) : existing?.engine
@@ -48,20 +76,20 @@ export function buildRoutine(
       `No project matches "${given("project")}". Call list_routines with options=true for the project ids.`,
     )
   }
-  const { maxRuns, maxUsdTotal } = limitsOf(args, existing)
-  const text = (argument: string, before: string | undefined) =>
-    (args[argument] === undefined || args[argument] === null ? before : given(argument)) || undefined
+  const targetBefore = existing?.target && { ...existing.target, handoffPrompt: kept.handoff_prompt }
+  const { maxRuns, maxUsdTotal } = limitsOf(args, kept)
+  const text = (name: (typeof CLEARABLE_TEXTS)[number]) => given(name) || kept[name] || undefined
   return {
     ...existing,
     id: existing?.id ?? `rt_${nanoid(8)}`,
     name,
-    description: text("description", existing?.description) ?? "",
+    description: text("description") ?? "",
     enabled: existing?.enabled ?? false,
     prompt,
-    firstPrompt: text("first_prompt", existing?.firstPrompt),
-    folder: text("folder", existing?.folder),
-    stateFile: text("state_file", existing?.stateFile),
-    stopWhen: text("stop_when", existing?.stopWhen),
+    firstPrompt: text("first_prompt"),
+    folder: text("folder"),
+    stateFile: text("state_file"),
+    stopWhen: text("stop_when"),
     model:
       model || existing?.model || here?.model || state.chats[state.activeChatId]?.model || state.models[0]?.id || "",
     effort,
@@ -72,7 +100,7 @@ export function buildRoutine(
       project?.id ?? existing?.projectId ?? (here && isWorkspaceChat(here) ? here.projectId : state.activeProjectId),
     memoryVaultIds: vaultsOf(args.memory_vaults, state) ?? existing?.memoryVaultIds,
     schedule,
-    target: targetOf(args.target, existing?.target, { state, here, now }),
+    target: targetOf(args.target, targetBefore, { state, here, now }),
     catchUp: args.catch_up === undefined ? existing?.catchUp : args.catch_up === true || args.catch_up === "true",
     maxRuns,
     maxUsdTotal,
@@ -94,11 +122,11 @@ function modeOf(mode: string) {
 }
 
 /** 0 takes a limit off. */
-function limitsOf(args: JsonRecord, existing: Routine | undefined): Pick<Routine, "maxRuns" | "maxUsdTotal"> {
+function limitsOf(args: JsonRecord, kept: Clearable): Pick<Routine, "maxRuns" | "maxUsdTotal"> {
   const limit = (name: string) => givenNumber(args[name], name, 0)
   return {
-    maxRuns: Math.ceil(limit("max_runs") ?? existing?.maxRuns ?? 0) || undefined,
-    maxUsdTotal: (limit("max_usd_total") ?? existing?.maxUsdTotal) || undefined,
+    maxRuns: Math.ceil(limit("max_runs") ?? kept.max_runs ?? 0) || undefined,
+    maxUsdTotal: (limit("max_usd_total") ?? kept.max_usd_total) || undefined,
   }
 }
 
@@ -127,7 +155,7 @@ function targetOf(given: unknown, before: RoutineTarget | undefined, workspace: 
   const same = before && before.kind !== "fresh" && before.kind === kind ? before : undefined
   const rollAtContextPct =
     givenNumber(given.roll_at_context_pct, "target.roll_at_context_pct", 0, 100) ?? same?.rollAtContextPct
-  const handoffPrompt = asText(given.handoff_prompt ?? same?.handoffPrompt).trim()
+  const handoffPrompt = textIn(given, "handoff_prompt") || same?.handoffPrompt
   const handover = { ...(rollAtContextPct && { rollAtContextPct }), ...(handoffPrompt && { handoffPrompt }) }
   if (kind === "rolling") return { kind, rollAtContextPct: 70, ...handover }
   const reference = asText(given.chat_id).trim() || (same?.kind === "chat" ? same.chatId : "")

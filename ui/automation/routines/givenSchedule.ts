@@ -1,9 +1,31 @@
-import { asText, isRecord, listOf, parseJson } from "../../../common/json.ts"
+import { asText, isRecord, type JsonRecord, listOf, parseJson } from "../../../common/json.ts"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { RoutineSchedule } from "../../../common/records/automation.ts"
 import { MIN_SCHEDULE_INTERVAL_MINUTES } from "../../../common/schedule.ts"
 import { type ClockTime, clockValue, isoToLocalDateTime, localDateTimeToIso } from "../fields/moments.ts"
 import { describeSchedule, formatMoment } from "../schedule/describeSchedule.ts"
 import { REPEATS } from "./routineToolSchemas.ts"
+
+/** What a schedule's fields are called by agents. */
+const FIELDS = {
+  repeat: "repeat",
+  interval_minutes: "intervalMinutes",
+  at_hour: "atHour",
+  at_minute: "atMinute",
+  weekdays: "weekdays",
+  day_of_month: "dayOfMonth",
+  run_at: "runAt",
+  dates: "dates",
+  end_at: "endAt",
+} as const satisfies Readonly<Record<string, keyof RoutineSchedule>>
+
+/** As `givenSchedule` takes it. Its moments are stored in UTC, and told by the clocks here. */
+export function listedSchedule(schedule: RoutineSchedule): JsonRecord {
+  const told = (moment: string) => (Number.isNaN(Date.parse(moment)) ? moment : localIsoTime(Date.parse(moment)))
+  const { runAt, dates, endAt } = schedule
+  const shown = { ...schedule, runAt: runAt && told(runAt), dates: dates?.map(told), endAt: endAt && told(endAt) }
+  return Object.fromEntries(Object.entries(FIELDS).map(([name, field]) => [name, shown[field]]))
+}
 
 const EXAMPLE = '{"repeat":"daily","at_hour":9,"at_minute":0}'
 
@@ -16,6 +38,8 @@ export function givenSchedule(argument: unknown, before: RoutineSchedule | undef
   // Some models write an object within an object as text.
   const given = isRecord(argument) ? argument : parseJson(asText(argument))
   if (!isRecord(given)) throw new Error(`schedule takes an object, e.g. ${EXAMPLE} (got "${asText(argument)}").`)
+  const strange = Object.keys(given).find((name) => !Object.hasOwn(FIELDS, name) && asText(given[name]) !== "")
+  if (strange) throw new Error(`schedule has no field "${strange}". Its fields are ${Object.keys(FIELDS).join(", ")}.`)
   const repeat = given.repeat ? REPEATS.find((known) => known === given.repeat) : before?.repeat
   if (!repeat) throw new Error(`schedule.repeat must be one of ${REPEATS.join(", ")} (got "${asText(given.repeat)}").`)
 
@@ -54,12 +78,15 @@ export function givenSchedule(argument: unknown, before: RoutineSchedule | undef
   }
   const endAt = given.end_at ? givenMoment(given.end_at, "end_at", LAST_MINUTE) : undefined
   // New dates are meant, also when they lie behind the end of what was repeated.
-  const keepsEnd = given.end_at !== "" && (repeat === before?.repeat || (repeat !== "once" && repeat !== "dates"))
+  const keepsEnd = repeat === before?.repeat || (repeat !== "once" && repeat !== "dates")
   return withoutGaps({ repeat, ...own[repeat](), endAt: endAt ?? (keepsEnd ? before?.endAt : undefined) })
 }
 
 function daysIn(given: unknown): readonly number[] | undefined {
-  const days = listOf(given).flatMap((day) => givenNumber(day, "schedule.weekdays", 0, 6) ?? [])
+  // Many count from Sunday as 0 to Sunday as 7.
+  const days = listOf(given).flatMap((day) =>
+    Number(day) === 7 ? 6 : (givenNumber(day, "schedule.weekdays", 0, 6) ?? []),
+  )
   return days.length > 0 ? days : undefined
 }
 
@@ -82,7 +109,9 @@ const LAST_MINUTE = { hour: 23, minute: 59 }
 function givenMoment(given: unknown, field: string, time: ClockTime): string {
   const written = asText(given).trim()
   const [, isoDay, year, month, day] = /^((\d{4})-(\d\d)-(\d\d))(?!\d)/.exec(written) ?? []
-  const parsed = Date.parse(written)
+  // In "01.06.2027" nobody can tell the day from the month.
+  const isClear = /^\d{4}\D|jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec/i.test(written)
+  const parsed = isClear ? Date.parse(written) : Number.NaN
   // The 30th of February would become a day in March.
   const isDay = !isoDay || new Date(Date.UTC(Number(year), Number(month) - 1, Number(day))).getUTCDate() === Number(day)
   if (Number.isNaN(parsed) || !isDay) {

@@ -6,6 +6,16 @@ export const REPEATS = ["interval", "daily", "weekly", "monthly", "once", "dates
 export const ENGINE_VALUES = ["pmr", ...CLI_ENGINE_IDS] as const
 /** A run has nobody to ask, so the other modes could only refuse. */
 export const ROUTINE_PERMISSION_MODES = ["auto", "readonly", "bypass"] as const
+/** What `clear` takes away. */
+export const CLEARABLE_TEXTS = [
+  "description",
+  "first_prompt",
+  "folder",
+  "state_file",
+  "stop_when",
+  "end_at",
+  "handoff_prompt",
+] as const
 
 const schedule = record(
   {
@@ -17,9 +27,7 @@ const schedule = record(
     day_of_month: number('repeat "monthly": 1-28, so every month has the day.'),
     run_at: text('repeat "once": ISO instant. A day alone (2030-06-01) is that day here, at at_hour.'),
     dates: list(text(), 'repeat "dates": ISO instants.'),
-    end_at: text(
-      'Stop firing after this ISO instant, whatever the repeat. A day alone is its last minute; "" takes the end off.',
-    ),
+    end_at: text("Stop firing after this ISO instant, whatever the repeat. A day alone is its last minute."),
   },
   "When it fires. Local wall-clock throughout. Required when creating, with `repeat`. When updating, whatever you leave out stays as it is.",
 )
@@ -55,7 +63,7 @@ export const listRoutinesSchema = toolSchema(
 
 export const writeRoutineSchema = toolSchema(
   "write_routine",
-  "Create or update a local routine: a standing prompt this machine runs on a schedule, unattended. Pass `id` to update an existing one (from list_routines); omit it to create. An update changes only what you pass; an empty text clears a text. A new routine is always saved switched OFF — the user turns it on in the Workflows tab once they have seen the schedule, so say that rather than implying it is already running. Nothing fires while the app is closed.",
+  "Create or update a local routine: a standing prompt this machine runs on a schedule, unattended. Pass `id` to update an existing one (from list_routines); omit it to create. An update changes only what you pass; an empty text counts as left out, and `clear` takes a text away. A new routine is always saved switched OFF — the user turns it on in the Workflows tab once they have seen the schedule, so say that rather than implying it is already running. Nothing fires while the app is closed.",
   {
     id: text("Existing routine id to UPDATE (from list_routines). Omit to create a new one."),
     name: text('Short name, e.g. "Morning inbox triage" (required when creating).'),
@@ -66,6 +74,7 @@ export const writeRoutineSchema = toolSchema(
     first_prompt: text(
       'Optional different prompt for the FIRST run in a conversation — the one that sets the job up, where every later run is "carry on".',
     ),
+    clear: list(choice(CLEARABLE_TEXTS), 'Texts to take away from an existing routine, by name: ["folder"].'),
     enabled: flag(
       'Switch the routine on or off. Switching it ON always asks the user first, whatever this chat\'s permission mode - arming a recurring, credit-spending job is their decision. Switching it OFF is how you "pause" or "stop" a routine without deleting it.',
     ),

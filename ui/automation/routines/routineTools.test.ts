@@ -107,7 +107,8 @@ test("an agent's words run with full access only with the user's consent", async
 const monthly = { schedule: { repeat: "monthly", end_at: "2090-01-01" }, max_runs: 3, max_usd_total: 2 }
 test.each([
   [{ schedule: { repeat: "interval", interval_minutes: 5, end_at: "2090-01-01" } }, true],
-  [{ schedule: { end_at: "" } }, true],
+  [{ clear: ["end_at"] }, true],
+  [{ schedule: { end_at: "" } }, false],
   [{ max_runs: 100_000 }, true],
   [{ max_usd_total: 0 }, true],
   [{ schedule: { repeat: "monthly", day_of_month: 9, end_at: "2080-01-01" }, max_runs: 2 }, false],
@@ -128,6 +129,8 @@ const refusals = [
   [{ name: "R", prompt: "x", schedule: daily, target: { kind: "chat", chat_id: "this" } }, /Assistant dock/],
   [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "tomorrow 9am" } }, /^schedule.run_at takes ISO/],
   [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "2030-02-30" } }, /^schedule.run_at takes ISO/],
+  [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "01.06.2030" } }, /^schedule.run_at takes ISO/],
+  [{ name: "R", prompt: "x", schedule: { repeat: "daily", time: "08:00" } }, /^schedule has no field "time"/],
   [{ name: "R", prompt: "x", schedule: "0 8 * * *" }, /^schedule takes an object/],
   [{ name: "R", prompt: "x", schedule: { repeat: "weekly", weekdays: ["Tue"] } }, /^schedule.weekdays takes numbers/],
   [{ name: "R", prompt: "x", schedule: daily, max_runs: "a few" }, /^max_runs takes numbers/],
@@ -146,20 +149,37 @@ const shown = (moment = "") => new Date(moment).toString().slice(0, 21)
 
 test("a change of a schedule or a limit leaves the rest as it was, and the answer says what came out", async () => {
   const schedule = { repeat: "weekly", weekdays: [1, 3], at_hour: 9, at_minute: 30, end_at: "2090-06-30" }
-  const { id } = await call("write_routine", { name: "R", prompt: "x", schedule, max_runs: 5, stop_when: "Done" })
+  const texts = { description: "Mail", state_file: "state.md", stop_when: "Done" }
+  const { id } = await call("write_routine", { name: "R", prompt: "x", schedule, max_runs: 5, ...texts })
+  stored = stored.map((routine) => ({ ...routine, folder: "/reports" }))
+  await useAppStore.getState().loadRoutines()
   const later = await call("write_routine", {
     id,
     schedule: { repeat: "weekly", at_hour: 8 },
     max_runs: 0,
-    stop_when: "",
+    description: "",
+    folder: "",
+    state_file: "",
+    clear: ["stop_when"],
   })
-  assert.match(later.schedule, /^weekly \(Tue, Thu\) at 8:00 AM, until Jun 30/)
+  assert.match(later.schedule, /^weekly \(Tue, Thu\) at 8:00 AM, until Jun 30, 2090/)
   assert.deepEqual(later.cleared, ["stop_when", "max_runs"])
+  assert.include(stored[0], { description: "Mail", folder: "/reports", stateFile: "state.md" })
   assert.equal(shown(stored[0]!.schedule.endAt), "Fri Jun 30 2090 23:59")
   assert.isUndefined(stored[0]!.maxRuns)
   await call("write_routine", { id, schedule: { repeat: "once", run_at: "2091-06-01" } })
   assert.hasAllKeys(stored[0]!.schedule, ["repeat", "runAt"])
   assert.equal(shown(stored[0]!.schedule.runAt), "Fri Jun 01 2091 08:00")
+})
+
+test("a schedule is listed as it is given", async () => {
+  const schedule = { repeat: "weekly", at_hour: 7, at_minute: 30, weekdays: [1, 6], end_at: "2090-06-30" }
+  const { id } = await call("write_routine", { name: "R", prompt: "x", schedule: { ...schedule, weekdays: [1, 7] } })
+  const listed = (await call("list_routines", {})).routines[0].schedule
+  assert.deepInclude(listed, { ...schedule, end_at: listed.end_at })
+  const before = stored[0]!.schedule
+  await call("write_routine", { id, schedule: listed })
+  assert.equal(shown(stored[0]!.schedule.endAt), shown(before.endAt))
 })
 
 test("the cost is that of all runs, however many are listed", async () => {

@@ -1,7 +1,7 @@
 import { countOf } from "../../../common/countOf.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
-import type { Routine, RoutineRun, RoutineSchedule } from "../../../common/records/automation.ts"
+import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { getBridge } from "../../bridge.ts"
 import { existingFolder } from "../../state/folders.ts"
@@ -18,8 +18,8 @@ import {
 } from "../assistant/assistantTool.ts"
 import { liveChatsByRecency } from "../assistant/references.ts"
 import { nextScheduledRun } from "../schedule/describeSchedule.ts"
-import { buildRoutine } from "./buildRoutine.ts"
-import { scheduleInWords } from "./givenSchedule.ts"
+import { buildRoutine, clearableOf } from "./buildRoutine.ts"
+import { listedSchedule, scheduleInWords } from "./givenSchedule.ts"
 import { runModeOf } from "./routineChat.ts"
 import { consentToRoutine, consentToRun, switchOnQuestion } from "./routineConsent.ts"
 import { routineCostUsd } from "./routineCost.ts"
@@ -90,7 +90,7 @@ function routineView(routine: Routine): JsonRecord {
     running: routine.running || undefined,
     prompt: routine.prompt,
     first_prompt: routine.firstPrompt,
-    schedule: scheduleView(routine.schedule),
+    schedule: listedSchedule(routine.schedule),
     catch_up: routine.catchUp || undefined,
     target: { kind: target?.kind ?? "fresh", ...conversation, ...handover },
     live_chat_id: routine.liveChatId,
@@ -112,18 +112,6 @@ function routineView(routine: Routine): JsonRecord {
     max_runs: routine.maxRuns,
     max_usd_total: routine.maxUsdTotal,
     stop_when: routine.stopWhen,
-  }
-}
-
-/** Its moments are stored in UTC, and told as everything else is. */
-function scheduleView(schedule: RoutineSchedule): RoutineSchedule {
-  const told = (moment: string) => isoTime(Date.parse(moment)) ?? moment
-  const { runAt, dates, endAt } = schedule
-  return {
-    ...schedule,
-    ...(runAt && { runAt: told(runAt) }),
-    ...(dates && { dates: dates.map(told) }),
-    ...(endAt && { endAt: told(endAt) }),
   }
 }
 
@@ -193,18 +181,9 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
   }
 }
 
-/** Some models pass empty texts for whatever they don't mean. */
 function clearedBy(before: Routine, now: Routine): readonly string[] {
-  const clearable = {
-    description: "description",
-    first_prompt: "firstPrompt",
-    folder: "folder",
-    state_file: "stateFile",
-    stop_when: "stopWhen",
-    max_runs: "maxRuns",
-    max_usd_total: "maxUsdTotal",
-  } as const
-  return Object.entries(clearable).flatMap(([name, field]) => (before[field] && !now[field] ? name : []))
+  const left: JsonRecord = clearableOf(now)
+  return Object.entries(clearableOf(before)).flatMap(([name, held]) => (held && !left[name] ? name : []))
 }
 
 const AUTO_NOTE = `Nobody is there to approve anything during its runs, so "auto" refuses ${REFUSED_IN_AUTO}. If its job needs one of these, tell the user now: only full access allows it.`

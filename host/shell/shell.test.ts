@@ -79,6 +79,9 @@ beforeAll(async () => {
   })
   bridge.handle("library.save", ([, html]) => (html as string).replaceAll("\ufffd", "").length)
   bridge.handle("appProfile", () => "profile")
+  let stopTool: (answer: string) => void = () => {}
+  bridge.handle("invokeTool", () => new Promise((resolve) => (stopTool = resolve)))
+  bridge.listen("stopTools", () => stopTool("stopped"))
   bridge.listen("terminal.write", ([, text]) => heard.push(text))
   bridge.listen("terminal.resize", ([, count]) => {
     for (let length = 1; length < 4; length++) bridge.push("terminal.onData", "t", "x".repeat(length))
@@ -149,6 +152,15 @@ describe("the main page", () => {
       Promise.all([long, next, other]).then(() => order)
     }`,
       ["other", "long", "next"],
+    ],
+    [
+      "a stop finds the tool call that it was sent after",
+      `{
+      const call = pmr.invokeTool("write_file", { content: "é".repeat(2 ** 20) })
+      pmr.stopTools("chat")
+      call
+    }`,
+      "stopped",
     ],
     [
       "pushes keep their order around a long one",

@@ -7,6 +7,9 @@ export interface Sender {
   sendAll(): void
 }
 
+/** A stopped tool call would still run if it arrived after its stop, and the two have no group's name. */
+const groupOf = (name: string): string => (name === "stopTools" ? "invokeTool" : name.split(".", 1)[0]!)
+
 /**
  * Sends messages to the host, a long one in pieces between which the page draws and short ones pass it. Messages of one
  * group keep their order: no save may overtake the one before, and no "cancel" what it cancels.
@@ -35,7 +38,7 @@ export function createSender(sendText: (text: string) => void): Sender {
 
   return {
     post(message) {
-      const group = message.name.split(".", 1)[0]!
+      const group = groupOf(message.name)
       const pieces = inPieces(message)
       const before = waiting.get(group)
       if (before) before.push(typeof pieces === "string" ? [pieces].values() : pieces)

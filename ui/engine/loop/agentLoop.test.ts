@@ -207,6 +207,21 @@ test("a stop during a call ends the run after that call", async () => {
   assert.equal(answer, "Hm.")
 })
 
+test("a stop before the host was asked leaves the call undone", async () => {
+  let stopped = false
+  const { messages } = await runTurn(
+    [{ calls: [["read_file", { path: "a" }]] }],
+    {},
+    {
+      isAborted: () => stopped,
+      onToolBegin: () => {
+        stopped = true
+      },
+    },
+  )
+  assert.deepEqual(messages.slice(2), ["tool c1: ERROR: The user stopped the turn before this call ran."])
+})
+
 test("a stop during a request ends it at once, and what was said until then is kept", async () => {
   let cancel = () => {}
   let stopped = false

@@ -24,6 +24,8 @@ interface ToolOutcome {
   readonly notes?: readonly string[] | undefined
 }
 
+const NOT_RUN: ToolOutcome = { ok: false, text: "ERROR: The user stopped the turn before this call ran." }
+
 interface ToolRunner {
   /** Never fails: whatever goes wrong is a result that the model can read. */
   readonly runOneToolCall: (call: TracedCall) => Promise<ToolOutcome>
@@ -56,9 +58,7 @@ export function createToolRunner(
     const refusal = gateTool ? await askGate(async () => gateTool(call, args)) : null
     // Calls wait for the gate one behind the other, and the user may have stopped the turn meanwhile. Whoever does so in
     // front of the question has not declined.
-    if (callbacks.isAborted()) {
-      return ended(call, { ok: false, text: "ERROR: The user stopped the turn before this call ran." })
-    }
+    if (callbacks.isAborted()) return ended(call, NOT_RUN)
     if (refusal !== null) return ended(call, { ok: false, text: refusal })
     callbacks.onToolBegin(call)
     try {
@@ -86,6 +86,8 @@ export function createToolRunner(
     if (!invokeTool) throw new Error("Not running in the desktop app.")
     const place = { folder: options.root, chatId: options.meta?.chatId }
     await openLibraryFiles(name, args, place)
+    // That may have waited for the cloud, and the host can stop only what it has been asked for.
+    if (callbacks.isAborted()) return NOT_RUN
     const answer = await invokeTool(name, args, options.root, { ...options.meta, ...(forScript && { forScript }) })
     const result = answer.images ? { ...answer, images: await Promise.all(answer.images.map(asSeen)) } : answer
     media.fromHost(args, result)

@@ -17,19 +17,23 @@ async function consult(fields: Partial<Chat>, answers: readonly FakeAnswer[]) {
   return log.map(([, user]) => user!)
 }
 
-test("a long linked chat answers from its newest messages, and knows that others are missing", async () => {
-  const [condensed, asked] = await consult({}, [{ text: "It costs 90." }, { text: "90" }])
-  assert.match(condensed!, /The price is 90\.$/)
-  assert.notInclude(condensed, "The price is 80.")
+test("a long linked chat answers from all that was said, in portions", async () => {
+  const [first, second, asked] = await consult({}, [{ text: "It costs 80." }, { text: "It costs 90." }, { text: "90" }])
+  assert.include(first, "The price is 80.")
+  assert.match(second!, /The price is 90\.$/)
   assert.match(
     asked!,
-    /^user: Here is a briefing on the newest \d+ messages .+ nothing of the \d+ before, from this chat/,
+    /^user: Here is a briefing on .+\n\n<conversation>\nIt costs 80\.\n\nIt costs 90\.\n<\/conversation>/,
   )
 })
 
-test("what was summed up before is told too, and half a briefing is not taken for one", async () => {
+test("of a chat that went on after its summary, all that followed is read, and half a briefing is not taken for one", async () => {
   const compaction = { summary: "They build a house.", through: 50, at: 0 }
-  const [, asked] = await consult({ compaction }, [{ text: "It co", finish: "content_filter" }, { text: "90" }])
-  assert.match(asked!, /with a summary of the \d+ before, .+\n\n<conversation>\nSummary .+\nThey build a house\./)
-  assert.match(asked!, /The price is 90\.\n<\/conversation>/)
+  const [condensed, asked] = await consult({ compaction }, [
+    { text: "It co", finish: "content_filter" },
+    { text: "90" },
+  ])
+  assert.match(condensed!, /They build a house\.\n\nUser: 49 word [\s\S]*The price is 90\.$/)
+  assert.match(asked!, /a summary of its beginning and nothing of the \d+ messages before, from this chat/)
+  assert.match(asked!, /<conversation>\nSummary .+\nThey build a house\.[\s\S]*The price is 90\.\n<\/conversation>/)
 })

@@ -2,6 +2,8 @@ import { nanoid } from "nanoid"
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { inPortions } from "../../../common/inPortions.ts"
+import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
 import { smallModel } from "../../../common/models/ownModels.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { withoutMiddle } from "../../../common/withoutMiddle.ts"
@@ -21,6 +23,7 @@ const FALLBACK_MODELS: readonly string[] = ["anthropic/claude-sonnet-4.6", "anth
 const TRANSCRIPT_CHARS = 24_000
 const CONDENSE_INPUT_CHARS = 60_000
 const CONDENSE_LIMIT_MS = 120_000
+const PORTIONS_AT_ONCE = 4
 const MAX_CONSULTS = 50
 
 const condensePrompt =
@@ -64,13 +67,17 @@ export async function consultLinkedChat(turn: Turn, linkedChatId: string, questi
 async function askChat(turn: Turn, linked: Chat, askingTitle: string, question: string): Promise<ConsultOutcome> {
   const title = linked.title || "Untitled chat"
   const onCost = (costUsd?: number) => addHelperCost(turn.chatId, costUsd)
+  const cancels: (() => void)[] = []
   const condense = (text: string) => {
     let timer: ReturnType<typeof setTimeout> | undefined
     const request = { model: smallModel.slug, system: condensePrompt, user: text, onCost }
     return completeWhole(request, (cancel) => {
       clearTimeout(timer)
       timer = setTimeout(cancel, CONDENSE_LIMIT_MS)
-      turn.setCancel(cancel)
+      cancels.push(cancel)
+      turn.setCancel(() => {
+        for (const one of cancels) one()
+      })
     }).finally(() => clearTimeout(timer))
   }
   const user = questionText(linked.title, await briefing(linked, condense), askingTitle, question)
@@ -102,35 +109,41 @@ interface Briefing {
   readonly kind: string
 }
 
-/** What the linked chat answers from: its conversation, or when that is long the newest part of it, condensed. */
+/** What the linked chat answers from: its conversation, or when that is long, all that followed its summary, condensed. */
 async function briefing(chat: Chat, condense: (text: string) => Promise<string>): Promise<Briefing> {
-  const messages = withSenders(chat, sinceClear(chat.messages))
-  const said = buildModelHistory(messages, chat.artifacts, { hearing: false }).map(
-    (message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`,
-  )
-  const whole = said.join("\n\n")
+  const messages = sinceClear(chat.messages)
+  const said = (from: number) =>
+    buildModelHistory(withSenders(chat, messages.slice(from)), chat.artifacts, { hearing: false }).map(
+      (message) => `${message.role === "user" ? "User" : "Assistant"}: ${modelMessageText(message)}`,
+    )
+  const whole = said(0).join("\n\n")
   if (whole.length <= TRANSCRIPT_CHARS) return { text: whole, kind: "the full conversation" }
   // Of what was cleared since, nobody is told.
-  const isCleared = chat.messages.length - messages.length > (chat.compaction?.through ?? 0)
-  const summary = isCleared ? "" : (chat.compaction?.summary ?? "")
-  const newest = newestPart(said, summary, CONDENSE_INPUT_CHARS)
-  const condensed = await condense(newest.text).catch(() => "")
-  if (condensed) return { text: condensed, kind: `a briefing on ${newest.kind}` }
-  return newestPart(said, summary, TRANSCRIPT_CHARS)
+  const folded = (chat.compaction?.through ?? 0) - (chat.messages.length - messages.length)
+  const summary = folded < 0 ? "" : (chat.compaction?.summary ?? "")
+  const later = said(summary ? folded : 0)
+  const portions = inPortions(withSummary(summary, later), CONDENSE_INPUT_CHARS)
+  const condensed = await mapWithConcurrency(portions, PORTIONS_AT_ONCE, condense).catch(() => [])
+  if (condensed.length) return { text: condensed.join("\n\n"), kind: "a briefing on the conversation, in its order," }
+  return newestPart(later, summary, TRANSCRIPT_CHARS)
 }
 
-/** The summary of what was said before, and as many of the newest messages as fit. */
-function newestPart(said: readonly string[], summary: string, maxChars: number): Briefing {
-  const head = summary && `Summary of the earlier conversation:\n${withoutMiddle(summary, maxChars / 2)}\n\n`
+const withSummary = (summary: string, later: readonly string[]) =>
+  [...(summary ? [`Summary of the earlier conversation:\n${summary}`] : []), ...later].join("\n\n")
+
+/** The summary, and as many of the newest messages as fit. */
+function newestPart(later: readonly string[], summary: string, maxChars: number): Briefing {
+  const head = withoutMiddle(summary, maxChars / 2)
   let room = maxChars - head.length
-  let first = said.length
-  while (first > 0 && said[first - 1]!.length + 2 <= room) room -= said[--first]!.length + 2
+  let first = later.length
+  while (first > 0 && later[first - 1]!.length + 2 <= room) room -= later[--first]!.length + 2
   // One long message would leave room for nothing.
-  const shown = first < said.length ? said.slice(first) : [withoutMiddle(said.at(-1) ?? "", room)]
-  const left = said.length - shown.length
+  const shown = first < later.length ? later.slice(first) : [withoutMiddle(later.at(-1) ?? "", room)]
+  const left = later.length - shown.length
+  const missing = left > 0 && `nothing of the ${countOf(left, "message")} before`
+  const others = [summary && "a summary of its beginning", missing].filter(Boolean).join(" and ")
   const kind = `the newest ${countOf(shown.length, "message")} of the conversation`
-  const before = summary ? "a summary" : "nothing"
-  return { text: head + shown.join("\n\n"), kind: left > 0 ? `${kind}, with ${before} of the ${left} before,` : kind }
+  return { text: withSummary(head, shown), kind: others ? `${kind}, with ${others},` : kind }
 }
 
 function questionText(title: string, { text, kind }: Briefing, askingTitle: string, question: string): string {

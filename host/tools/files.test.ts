@@ -69,6 +69,24 @@ describe("read_file", () => {
     assert.deepEqual(readFileSync(join(root, "f.txt")), Buffer.from(content))
   })
 
+  const added: [string, string, string, string][] = [
+    ["a row with a return to a file of Windows", "a\r\nb\r\n", "a\nb\nc\r\n", "a\r\nb\r\nc\r\n"],
+    ["a row without one to what a program has printed", "a\r\nb\r\n", "a\r\nb\r\nc\n", "a\r\nb\r\nc\r\n"],
+    [
+      "a row to a file with line feeds in its cells",
+      'a;"b\nc"\r\nd\r\n',
+      'a;"b\nc"\r\nd\r\ne\r\n',
+      'a;"b\nc"\r\nd\r\ne\r\n',
+    ],
+    ["a row to one without returns", "a\nb\n", "a\nb\nc\n", "a\nb\nc\n"],
+  ]
+  test.each(added)("a script can add %s", async (_name, before, content, after) => {
+    put("f.txt", before)
+    await run(readFile, { path: "f.txt" }, { forScript: true })
+    await run(writeFile, { path: "f.txt", content })
+    assert.equal(readFileSync(join(root, "f.txt"), "utf8"), after)
+  })
+
   test("a script gets the lines that it asks for, and the model hears of the others", async () => {
     put("f.txt", numbered(12))
     assert.deepEqual(await run(readFile, { path: "f.txt", offset: 9, limit: 2 }, { forScript: true }), {

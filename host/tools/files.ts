@@ -13,7 +13,7 @@ import { noteRead, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
 import { withKeysIn, withOwnKeys } from "./ownKeys.ts"
 import { pictureType } from "./pictureType.ts"
 import { refuseOther } from "./refuseOtherFiles.ts"
-import { textForScript } from "./textForScript.ts"
+import { hasPlainEnds, textForScript } from "./textForScript.ts"
 import { hostTool } from "./tool.ts"
 
 const PAGE_LINES = 2000
@@ -106,9 +106,9 @@ async function inFormerLetters(
   const former = isLarge ? Buffer.alloc(0) : await file.readFile()
   if (former.length === 0 || !isText(former)) return { bytes: Buffer.from(text) }
   const { text: before, encoding, encode } = decodeText(former)
-  // A text with such ends of its own says where they belong.
-  const hasReturns = mostlyHasReturns(before) && !text.includes("\r\n")
-  const written = hasReturns ? text.replaceAll("\n", "\r\n") : text
+  // Where only some lines had them, a text with such ends of its own says where they belong.
+  const hasReturns = mostlyHasReturns(before) && !(hasPlainEnds(before) && text.includes("\r\n"))
+  const written = hasReturns ? withoutReturns(text).replaceAll("\n", "\r\n") : text
   const kept =
     hasReturns && written !== text
       ? "Its lines end in CRLF, as before; for LF, delete the file first and write it anew."

@@ -33,7 +33,10 @@ export async function textForScript(
 }
 
 /** write_file puts the returns back. Where only some lines have them, nobody could: there they stay. */
-const withPlainEnds = (text: string): string => (/(?<!\r)\n/.test(text) ? text : text.replaceAll("\r\n", "\n"))
+const withPlainEnds = (text: string): string => (hasPlainEnds(text) ? text : text.replaceAll("\r\n", "\n"))
+
+/** Whether some of its lines end without a return. */
+export const hasPlainEnds = (text: string): boolean => /(?<!\r)\n/.test(text)
 
 async function linesOfHugeFile(
   file: FileHandle,

@@ -30,6 +30,8 @@ test("a sub-agent is told only what says something", () => {
   assert.equal(agentTask(agent, " ", first), "## Your investigation task\nLook.\n\n## Overall workflow input\nIN")
   const long = `${"x".repeat(100_000)} the end`
   assert.include(agentTask(agent, "", { ...texts, previous: long }), `block\n${long}`)
+  const naming = { ...agent, instructions: "Check {{previous}}." }
+  assert.equal(agentTask(naming, "", texts), "## Your investigation task\nCheck PREV.\n\n## Overall workflow input\nIN")
 })
 
 test("reports become one document", () => {

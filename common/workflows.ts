@@ -68,11 +68,15 @@ export const stepTask = (step: WorkflowStep, texts: WorkflowTexts): string =>
 export function agentTask(agent: WorkflowHelper, sharedInstructions: string | undefined, texts: WorkflowTexts): string {
   const { input, previous } = texts
   const filled = (instructions = "") => fillWorkflowTemplate(instructions, texts).trim()
+  const namesPrevious = [agent.instructions, sharedInstructions].some(
+    (instructions = "") =>
+      fillWorkflowTemplate(instructions, { ...texts, previous: "" }).trim() !== filled(instructions),
+  )
   const sections = [
     ["Your investigation task", filled(agent.instructions) || "(no specific instructions)"],
     ["Shared context for all sub-agents", filled(sharedInstructions)],
     ["Overall workflow input", input.trim()],
-    ["Output of the previous block", previous.trim() && previous !== input && previous],
+    ["Output of the previous block", !namesPrevious && previous.trim() && previous !== input && previous],
   ] as const
   return sections.flatMap(([heading, text]) => (text ? [`## ${heading}\n${text}`] : [])).join("\n\n")
 }

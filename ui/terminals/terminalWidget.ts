@@ -9,6 +9,7 @@ import { getBridge } from "../bridge.ts"
 import { focusablesIn, offerFocus } from "../kit/focus.ts"
 import { useAppStore } from "../state/store.ts"
 import { registerTerminalSnapshot, subscribeTerminalOutput } from "../state/terminalOutput.ts"
+import { noteTyped } from "../state/typedTerminals.ts"
 import { attachPreviewShell } from "./previewShell.ts"
 import { createPromptHistory, type PromptMarker } from "./promptHistory.ts"
 import { terminalOptions } from "./terminalOptions.ts"
@@ -117,6 +118,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
     if (isReplaying) return
     blink()
     history.read(typed)
+    noteTyped(id, typed)
     host?.write?.(id, typed)
   })
   const endSnapshot = registerTerminalSnapshot(id, () => snapshotTerminalScreen(terminal))

@@ -4,6 +4,7 @@ import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
 import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { useAppStore } from "../../state/store.ts"
+import { noteTyped } from "../../state/typedTerminals.ts"
 import { assistantTools } from "./assistantTools.ts"
 import { htmlToReadableText } from "./htmlToReadableText.ts"
 import { resolveProjectRef } from "./references.ts"
@@ -180,8 +181,14 @@ test("a terminal is closed with its program, and one that the user works in afte
   assert.include(await asked, '"Server"')
   assert.property(app().terminals, id)
   const { spawned } = await call("spawn_terminals", { specs: [{ label: "Build" }] })
+  noteTyped(spawned[0].id, "\x1b[0n")
   await call("close_targets", { targets: [spawned[0].id] })
   assert.notProperty(app().terminals, spawned[0].id)
+  const { spawned: shared } = await call("spawn_terminals", { specs: [{ label: "Shared" }] })
+  noteTyped(shared[0].id, "s")
+  const askedAgain = answerNext(false)
+  await call("close_targets", { targets: [shared[0].id] })
+  assert.include(await askedAgain, '"Shared"')
 })
 
 test("long output is summed up from its end", async () => {

@@ -9,6 +9,7 @@ import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
+import { hasUserTyped } from "../../state/typedTerminals.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
 import { permissionModeLabels } from "../../tools/permissions.ts"
 import {
@@ -234,11 +235,11 @@ export const closeTargets: AssistantTool = {
     const targets = resolvePanelTargets({ ...state, terminals }, args.targets)
     if (targets.length === 0) throw new Error("no matching targets")
     const not_found = unlessEmpty(missingPanels({ ...state, terminals }, args.targets))
-    const atWork = targets.filter(({ id }) => terminals[id]?.isAlive && !isPrompted(id))
+    const atWork = targets.filter(({ id }) => terminals[id]?.isAlive && (!isPrompted(id) || hasUserTyped(id)))
     if (atWork.length > 0) {
       await requireConsent(context, "destructive", {
         title: "Close terminals",
-        text: `End ${countOf(atWork.length, "terminal")}, with what runs there: ${quoted(atWork.map(({ label }) => label))}.`,
+        text: `End ${countOf(atWork.length, "terminal")}, with whatever runs there: ${quoted(atWork.map(({ label }) => label))}.`,
         confirmLabel: `Close ${countOf(atWork.length, "terminal")}`,
         danger: true,
       })

@@ -34,6 +34,10 @@ export function stepInstructions({ instructions, systemPrompt, mission }: Workfl
   return [systemPrompt, mission].filter((text) => text?.trim()).join("\n\n")
 }
 
+/** Whether a step's output file has its name from the builder or the assistant, and not from the user. */
+export const isGivenFile = (outputFile: string): boolean =>
+  /^(?:_research\/digest(?:-\d+)?|_wf\/.+)\.md$/.test(outputFile)
+
 export interface WorkflowTexts {
   /** Of the whole run. */
   readonly input: string

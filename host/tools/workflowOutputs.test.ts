@@ -1,6 +1,15 @@
-import { appendFileSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs"
 import { tmpdir } from "node:os"
-import { join } from "node:path"
+import { dirname, join } from "node:path"
 import { assert, onTestFinished, test } from "vitest"
 import { writeFile } from "./files.ts"
 import { createRouter } from "./router.ts"
@@ -23,7 +32,7 @@ function workflowOutputs() {
   })
   return {
     path: join(folder, "report.md"),
-    run: (content: string, workflow = "digest") => write(workflow, folder, "report.md", content),
+    run: (content: string, workflow = "digest", name = "report.md") => write(workflow, folder, name, content),
     end: () => keep("digest", folder, ["report.md"]),
     files: () =>
       Object.fromEntries(
@@ -54,4 +63,20 @@ test("what anybody else has written stays, and the output goes beside it each ti
     "report-2.md": "second",
     "report-3.md": "another workflow's",
   })
+})
+
+test("a report from before there was a record of runs is replaced when its name is no user's", async () => {
+  const { path, run } = workflowOutputs()
+  const names = ["_wf/look.md", "_wf/new.md", "report.md"]
+  mkdirSync(join(dirname(path), "_wf"))
+  for (const name of names) {
+    const file = join(dirname(path), name)
+    writeFileSync(file, "older")
+    if (name !== "_wf/new.md") utimesSync(file, 1, 1)
+  }
+  const written = await Promise.all(names.map((name) => run("new", name, name)))
+  assert.deepEqual(
+    written.map((result) => result.ok && result.path),
+    ["_wf/look.md", "_wf/new-2.md", "report-2.md"],
+  )
 })

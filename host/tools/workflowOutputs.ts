@@ -2,6 +2,7 @@ import { attemptAsync } from "../../common/failure.ts"
 import { freeName } from "../../common/freeName.ts"
 import type { HostResult } from "../../common/records/account.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
+import { isGivenFile } from "../../common/workflows.ts"
 import { readJson, writeJson } from "../files/jsonFile.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { contentOf, mayReplace, noteContent } from "./knownFiles.ts"
@@ -39,14 +40,18 @@ export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputPart
     write: (workflowId: string, root: string, path: string, content: string): Promise<HostResult<{ path: string }>> =>
       attemptAsync(async () => {
         const call = { folder: new WorkingFolder(root, true), meta: agentOf(workflowId) }
-        const held = read()[workflowId] ?? {}
+        const all = read()
+        const held = all[workflowId] ?? {}
+        const isRecorded = (place: string) => Object.values(all).some((files) => files[place])
         const taken: string[] = []
         for (;;) {
           const name = freeName(path, taken)
           taken.push(name)
           const free = await pathOnDisk(root, name)
           const place = call.folder.path(free)
-          if (held[place]) noteContent(call, free, held[place])
+          const own =
+            held[place] ?? (isGivenFile(name) && !isRecorded(place) && (await olderContent(call.folder, free)))
+          if (own) noteContent(call, free, own)
           if (await mayReplace(call, free)) {
             const written = await dispatch({
               name: "write_file",
@@ -65,6 +70,12 @@ export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputPart
     /** To be called when a run has ended: what its later steps have made of its files is its own work too. */
     keep,
   }
+}
+
+/** What a file holds that was last changed before this start: older versions kept no record of their runs. */
+async function olderContent(folder: WorkingFolder, path: string): Promise<string | undefined> {
+  await using file = await folder.openFile(path).catch(() => null)
+  return file && (await file.stat()).mtimeMs < performance.timeOrigin ? await contentOf(file) : undefined
 }
 
 /** To the guard of the files, all runs of a workflow are one agent. */

@@ -1,5 +1,6 @@
 import { freeName } from "../../../common/freeName.ts"
 import type { WorkflowStep } from "../../../common/records/automation.ts"
+import { isGivenFile } from "../../../common/workflows.ts"
 import { useAppStore } from "../../state/store.ts"
 
 type Steps = readonly WorkflowStep[]
@@ -11,9 +12,6 @@ export const filesOfOthers = (workflowId: string): Files =>
     .getState()
     .workflows.flatMap(({ id, steps }) => (id === workflowId ? [] : steps.map(({ outputFile }) => outputFile)))
 
-/** A name from the builder or the assistant, and not from the user. */
-const GIVEN_NAME = /^(?:_research\/digest(?:-\d+)?|_wf\/.+)\.md$/
-
 /** The steps as they are, but those whose files got their names by themselves write files that nobody else writes. */
 export function withFreeFiles(steps: Steps, taken: Files): Steps {
   const instructions = steps.flatMap(({ instructions, sharedInstructions, agents = [] }) => [
@@ -23,7 +21,7 @@ export function withFreeFiles(steps: Steps, taken: Files): Steps {
   ])
   const names = new Map<string, string>()
   for (const { outputFile = "" } of steps) {
-    if (!GIVEN_NAME.test(outputFile) || names.has(outputFile)) continue
+    if (!isGivenFile(outputFile) || names.has(outputFile)) continue
     if (instructions.some((text) => text?.includes(outputFile))) continue
     names.set(outputFile, freeName(outputFile, [...taken, ...names.values()]))
   }

@@ -7,10 +7,13 @@ export function isDateFormat(format: string): boolean {
   return /[ymdhs]|a{3}/i.test(code) && !/[#0?]/.test(code)
 }
 
-/** As a file needs it: "CHF #,##0.00" has its letters in quotes there, and programs drop it otherwise. */
+/**
+ * As a file needs it: "CHF #,##0.00" has its letters in quotes there, and programs drop it otherwise. The dot of "Fr." and
+ * the sign of "US$" belong to them.
+ */
 export function storedFormat(format: string): string {
   if (isDateFormat(format) || !/[#0?]/.test(format)) return format
-  return format.replace(/("[^"]*"|[\\_*].|\[[^\]]*\]|E[+-]|General)|\p{L}+/gu, (letters, kept?: string) =>
+  return format.replace(/("[^"]*"|[\\_*].|\[[^\]]*\]|E[+-]|General)|\p{Sc}?(?:\p{L}+\.?)+\p{Sc}?/gu, (letters, kept?: string) =>
     kept === undefined ? `"${letters}"` : kept,
   )
 }

@@ -48,7 +48,9 @@ export class ScriptBudget {
     this.steps += count
     if (this.steps > this.#limits.steps) {
       const steps = this.#limits.steps.toLocaleString()
-      throw new ScriptStop(`the script ran past its ${steps}-step budget (an unbounded loop?)`)
+      throw new ScriptStop(
+        `the script ran past its ${steps}-step budget (an unbounded loop? Leave a long one over data to a program, with run_shell)`,
+      )
     }
     if (this.steps < this.#nextTest) return
     this.#nextTest = this.steps + STEPS_PER_TEST

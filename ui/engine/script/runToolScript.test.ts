@@ -198,9 +198,11 @@ test("a script gets whole texts, and the model hears which answers were not all 
     echo: { ok: true, result: '{"records":[],"more":true}' },
     slow: { ok: true, result: "a", notes: ["two were not read"] },
     fails: { ok: true, result: '{"count":8,"note":"90 notes match."}' },
+    run_shell: { ok: true, result: '{"note":"A customer called.","more":true}' },
   }
-  const host = sampleHost({ callTool: async (name) => answers[name]! })
-  const code = "tools.slow(); tools.slow(); tools.fails(); tools.echo({ from: 1 }); return tools.read_file().length"
+  const host = sampleHost({ toolNames: Object.keys(answers), callTool: async (name) => answers[name]! })
+  const code =
+    "tools.run_shell(); tools.slow(); tools.slow(); tools.fails(); tools.echo({ from: 1 }); return tools.read_file().length"
   const { returned, notes } = JSON.parse(formatScriptResult(await run(code, host)))
   assert.equal(returned, 500_009)
   assert.deepEqual(notes, [

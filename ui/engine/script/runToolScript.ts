@@ -1,6 +1,8 @@
 import { type Program, parse } from "acorn"
 import { messageOf } from "../../../common/failure.ts"
 import { isRecord, type JsonRecord, parseJson } from "../../../common/json.ts"
+import { isForeignTool } from "../../../common/tools/access.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { SCRIPT_LIMITS, ScriptBudget, type ScriptLimits } from "./budget.ts"
 import { buildGlobals } from "./builtins.ts"
 import { drive, type Evaluation, Outside } from "./evaluation.ts"
@@ -129,12 +131,17 @@ function* runTool(
   if (!ok) throw new ScriptThrow(new Error(result.replace(/^ERROR:\s*/, "") || `${name} failed`))
   budget.count(result)
   const value = TEXT_TOOLS.includes(name) ? result : scriptValueOf(result)
-  for (const note of [...found, ...toldIn(value, args)]) notes.add(`${name}: ${note}`)
+  const told = isForeignTool(name) || FOREIGN_TEXTS.includes(name) ? [] : toldIn(value, args)
+  for (const note of [...found, ...told]) notes.add(`${name}: ${note}`)
   return value
 }
 
 /** A file in JSON is a text too: it is searched and written back. */
 const TEXT_TOOLS: readonly string[] = ["read_file"]
+
+/** What they answer in JSON is data of others. */
+const FOREIGN_TEXTS: readonly string[] = ["fetch_url", "run_shell"]
+const MAX_NOTE_CHARS = 300
 
 /** What an answer in JSON tells the model, which no script reads: mostly that there is more. */
 function toldIn(value: unknown, args: JsonRecord): readonly string[] {
@@ -142,7 +149,8 @@ function toldIn(value: unknown, args: JsonRecord): readonly string[] {
   const { note, more, truncated } = value
   const isPart = more === true || truncated === true
   const words = [note, more, truncated].filter((one) => typeof one === "string" && one !== "") as string[]
-  return isPart ? [...words, `not all is in the answer to ${asText(args)}`] : words
+  const shown = words.map((word) => withoutMiddle(word, MAX_NOTE_CHARS))
+  return isPart ? [...shown, `not all is in the answer to ${withoutMiddle(asText(args), MAX_NOTE_CHARS)}`] : shown
 }
 
 /** An answer in JSON becomes a record or a list, anything else stays text. */

@@ -20,6 +20,7 @@ beforeAll(() => {
   }
   symlinkSync(root, join(root, "clients/up"))
   symlinkSync(tmpdir(), join(root, "clients/away"))
+  symlinkSync("circle", join(root, "circle"))
 })
 afterAll(() => rmSync(root, { recursive: true }))
 

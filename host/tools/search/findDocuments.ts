@@ -76,4 +76,10 @@ export function findDocuments(root: string, given: readonly Place[], maxFiles: n
   }
 }
 
-const isFolder = (path: string): boolean => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false // a link that leads in a circle or nowhere
+  }
+}

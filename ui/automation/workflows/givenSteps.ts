@@ -72,6 +72,17 @@ export function guardedStepsDropped(given: readonly unknown[], before: readonly 
   return `Gone with their steps are the approval or the limit to some documents that the user had set for ${quoted(dropped.map(({ title }) => title))}.`
 }
 
+/** Nothing when every output that the steps name by its variable is still given out by one of them. */
+export function outputsDropped(steps: readonly WorkflowStep[], before: readonly WorkflowStep[]): string | undefined {
+  const told = JSON.stringify(steps).replaceAll(/\s+\}\}/g, "}}")
+  const names = before.flatMap(({ outputVar }) => outputVar ?? [])
+  const missing = names.filter(
+    (name) => told.includes(`var.${name}}}`) && !steps.some(({ outputVar }) => outputVar === name),
+  )
+  if (missing.length === 0) return undefined
+  return `No step has the output_var ${quoted(missing)} any more, so what names it gets nothing: give it to the step that is meant.`
+}
+
 const formerSteps = (given: readonly unknown[], before: readonly WorkflowStep[]) =>
   formersOf(given.map(namedStep), before.map(savedStep), before)
 

@@ -156,6 +156,11 @@ test("approval and limits outlive a new title or new instructions, and are named
     assert.match(String(warning), /approval.*"Letters"/)
     assert.notInclude(kept, "a!")
   }
+  const named = { title: "Send", instructions: "Send {{ var.letters }}" }
+  const kept = await call("create_workflow", { id: "w", steps: [{ ...split[1], output_var: "letters" }, named] })
+  assert.isUndefined(kept.warning)
+  const lost = await call("create_workflow", { id: "w", steps: [named] })
+  assert.match(lost.warning, /^No step has the output_var "letters" any more/)
   const [listed] = (await call("list_workflows", {})).workflows
   assert.notProperty(listed.steps[0], "waits_for_approval")
 })

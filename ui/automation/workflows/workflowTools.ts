@@ -9,7 +9,7 @@ import { listAutomations } from "../../state/workflowSchedules.ts"
 import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { isByHand } from "../cloud/automationForm.ts"
 import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
-import { buildSteps, guardedStepsDropped, isSameName } from "./givenSteps.ts"
+import { buildSteps, guardedStepsDropped, isSameName, outputsDropped } from "./givenSteps.ts"
 import { filesOfOthers } from "./outputFiles.ts"
 import {
   createWorkflowSchema,
@@ -117,7 +117,9 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     action,
     name,
     steps: steps.length,
-    warning: twin ? twinWarning(twin) : dropped && `${dropped} Tell the user.`,
+    warning: twin
+      ? twinWarning(twin)
+      : [dropped && `${dropped} Tell the user.`, outputsDropped(steps, before)].filter(Boolean).join(" ") || undefined,
     schedule: existing && (await isScheduleBehind(workflow)) ? OLDER_STEPS : undefined,
     note: saved.ok
       ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`

@@ -185,12 +185,10 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
       throw new Error("`title` renames ONE chat - it cannot be applied to a batch. Drop it, or target a single chat.")
     }
     const title = asText(given).trim()
-    if (!title) throw new Error("`title` must not be empty.")
     return { told: `title → ${title}`, apply: (app, { id }) => app.renameChat(id, title) }
   },
   folder(given) {
     const folder = asText(given).trim()
-    if (!folder) throw new Error("`folder` must be a path.")
     return { told: `folder → ${folder}`, apply: (app, { id }) => app.setChatFolder(id, folder) }
   },
 }
@@ -205,7 +203,8 @@ const losesEffort = ({ effort }: Chat, model: string): boolean =>
   effort !== undefined && model !== "" && !offers(modelNamed(model, useAppStore.getState()), effort)
 
 function readChanges(args: JsonRecord, chatCount: number): readonly Change[] {
-  const fields = Object.keys(readers).filter((field) => args[field] !== undefined && args[field] !== null)
+  // An empty text is as left out: some models fill in all fields.
+  const fields = Object.keys(readers).filter((field) => textIn(args, field))
   if (fields.length === 0) {
     throw new Error(`Nothing to change - pass at least one of ${Object.keys(readers).join(", ")}.`)
   }

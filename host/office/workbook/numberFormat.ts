@@ -13,8 +13,9 @@ export function isDateFormat(format: string): boolean {
  */
 export function storedFormat(format: string): string {
   if (isDateFormat(format) || !/[#0?]/.test(format)) return format
-  return format.replace(/("[^"]*"|[\\_*].|\[[^\]]*\]|E[+-]|General)|\p{Sc}?(?:\p{L}+\.?)+\p{Sc}?/gu, (letters, kept?: string) =>
-    kept === undefined ? `"${letters}"` : kept,
+  return format.replace(
+    /("[^"]*"|[\\_*].|\[[^\]]*\]|E[+-]|General)|\p{Sc}?(?:\p{L}+\.?)+\p{Sc}?/gu,
+    (letters, kept?: string) => (kept === undefined ? `"${letters}"` : kept),
   )
 }
 

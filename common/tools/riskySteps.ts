@@ -15,15 +15,15 @@ export function isRiskyControl(control: string): boolean {
   return isLike(DANGEROUS) || isLike(SENDING_KEY) || (isLike(DANGEROUS_ELSEWHERE) && !CLEARED.test(forms[0]))
 }
 
-/** The same for a row, a card or a link, which show subjects and titles: "Reply all" is a command there, "Your order" none. */
+/** The same for a row, a card or a link, which show subjects and titles: "Delete chat" is a command there, "Your order" none. */
 const isRiskyTitle = (title: string): boolean =>
   isRiskyControl(title) && formsOf(title).some((form) => COMMAND.test(form))
 
 function formsOf(control: string): readonly [name: string, ...others: string[]] {
   const name = control.normalize("NFC")
   const words = name.replace(/([a-z\d])([A-Z])/g, "$1 $2").replace(/[_-]+/g, " ")
-  // Without a price, an arrow, or what a selector has around it. But "3 Antworten" are a list, and "Deel 2" is a book.
-  const alone = /^(?:\d+ \p{L}+|deel \d+)$/iu.test(name)
+  // Without a price, an arrow, or what a selector has around it. But "3 Antworten" are a list, and "Order 4711" is a letter.
+  const alone = /^(?:\d+ \p{L}+|\p{L}+ #?\d+)$/u.test(name)
     ? ""
     : words.replace(/[^\p{L}]+|\b(?:btn|button|chf|eur|gbp|usd)\b/giu, " ").trim()
   return [name, words, alone]

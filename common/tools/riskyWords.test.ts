@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
-import { isRiskyControl } from "./riskySteps.ts"
+import { isRiskyBrowserStep, isRiskyControl } from "./riskySteps.ts"
 
 /** As they stand on buttons, and on folders, lists, links and buttons that send and delete nothing. */
 const NAMES = {
   English: [
     "Send, Send later, Submit, Post, Publish, Pay now, Buy now, Place order, Checkout, Transfer, Delete, Delete account, Remove, Discard changes, Erase, Archive, Reply, Reply all, Forward, Share, Invite, Deploy, Confirm, Confirm payment, Book now",
-    "Sent, Deleted items, Drafts, Trash, Shared with me, Show replies, Track shipment, My orders, Add to cart, Save, Cancel, Next, Back, Search, Open, Print, Settings, New message, Inbox, Sort by date, Payments, Invitations, 3 replies, Archived, Progress, Confirm my choices",
+    "Sent, Deleted items, Drafts, Trash, Shared with me, Show replies, Track shipment, My orders, Add to cart, Save, Cancel, Next, Back, Search, Open, Print, Settings, New message, Inbox, Sort by date, Payments, Invitations, 3 replies, Archived, Progress, Confirm my choices, Remove all filters, Remove filter Red, Remove formatting",
   ],
   German: [
     "Senden, Später senden, Absenden, Abschicken, Löschen, Konto löschen, Endgültig löschen, Entfernen, Überweisen, Jetzt bezahlen, Zahlungspflichtig bestellen, Veröffentlichen, Antworten, Allen antworten, Weiterleiten, Teilen, Freigeben, Einladen, Verwerfen, Archivieren, Bestätigen, Einreichen, Zur Kasse, Jetzt kaufen, Überweisung bestätigen",
@@ -37,10 +37,14 @@ const NAMES = {
   ],
 } as const
 
+const isRiskyLink = (label: string) => isRiskyBrowserStep({ type: "click" }, { label })
+
 test.each(Object.entries(NAMES))(
-  "buttons that send or delete something ask in %s, and others don't",
+  "buttons, rows and links that send or delete something ask in %s, and others don't",
   (_, [risky, harmless]) => {
-    expect(risky.split(", ").filter((name) => !isRiskyControl(name))).toEqual([])
-    expect(harmless.split(", ").filter(isRiskyControl)).toEqual([])
+    for (const isRisky of [isRiskyControl, isRiskyLink]) {
+      expect(risky.split(", ").filter((name) => !isRisky(name))).toEqual([])
+      expect(harmless.split(", ").filter(isRisky)).toEqual([])
+    }
   },
 )

@@ -1,6 +1,9 @@
 /** Words of a control that sends something away or takes something away. */
-export const DANGEROUS =
-  /(?<![\p{L}\d_])(?:send|submit|post|publish|pay|purchase|buy|order|transfer|delete|remove|discard|erase|archive|reply|forward|share|invite|deploy|confirm(?! my choices)|checkout|place order)(?![\p{L}\d_])/iu
+const VERBS =
+  "send|submit|publish|pay|delete|remove(?![ -](?:(?:the|all|these|this|my|active|applied)[ -])*(?:filters?|formatting|search$))|discard|erase|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)"
+
+/** The same, but as common in what people write and read about: "Your order", "Post office", "Buy milk". */
+const TOPICS = "post|purchase|buy|order|transfer|archive|reply|forward|share|invite|checkout"
 
 /**
  * The same as it stands on buttons elsewhere: a row for each meaning, with German, French, Spanish, Portuguese, Italian,
@@ -8,38 +11,44 @@ export const DANGEROUS =
  * (^…$), in front (^) or together with others; one that is harmless in another of these languages, only with what it acts
  * on: "Wissen" is a section of German newspapers, and "Transferir" a download in Portugal.
  */
-const COUNTERPARTS = `
+const VERBS_ELSEWHERE = rowsOf(`
 senden|absenden|einsenden|versenden|(?:ab|ver)schicken | envoyer|expédier | enviar | enviar | invia|inviare|spedisci | verzenden|verzend|versturen|verstuur|sturen|^stuur$|^stuur (?:een )?bericht | wyślij|^prześlij$
 einreichen|übermitteln|abgeben | soumettre | presentar (?:la )?solicitud | submeter | invia | indienen|^dien in | złóż wniosek
 veröffentlichen|^posten$ | publier | publicar|postear | publicar|postar | ^pubblica | publiceren|publiceer|^plaatsen$|^plaats (?:een |je )?(?:reactie|bericht) | opublikuj|publikuj
 bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | ^payer$|payer (?:avec|en|maintenant|mon|ma|par)|(?:et|à) payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|^betaal$|betaal (?:nu|met)|en betaal | zapłać|płacę
 überweisen|überweisung (?:ausführen|beauftragen) | ^virer|(?:effectuer|valider) (?:le |un )?virement | transferir (?:dinero|fondos|saldo)|(?:hacer|realizar) (?:una )?transferencia | transferir (?:dinheiro|fundos)|(?:agendar|autorizar|concluir|efetuar|fazer|finalizar|realizar) (?:a |uma )?transferência | trasferisci|(?:effettua|esegui|fai) (?:il |un )?bonifico | overmaken|overboeken|^overschrijven$|^maak over | przelej|wykonaj przelew
-bestellen | ^commander$|commander (?:en ligne|et|maintenant)|(?:et|à) commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel$|bestel nu|plaats bestelling | zamów|zamawiam
-zur kasse | passer à la caisse | ir a (?:la )?caja | fechar pedido | alla cassa|procedi all['’]acquisto | afrekenen|naar de kassa | do kasy
-^(?:buchen|kaufen|reservieren)$ | ^(?:acheter|réserver)$ | ^(?:comprar|reservar)$ | ^(?:comprar|reservar)$ | acquista|^prenota$ | ^(?:kopen|reserveren|reserveer)$ | kupuję|(?:za)?rezerwuj
-(?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren) | (?:acheter|réserver) maintenant | (?:comprar|reservar) (?:ahora|ya) | (?:comprar|reservar) (?:agora|já) | (?:compra|prenota) (?:ora|adesso|subito) | (?:boek|koop|reserveer) nu|nu kopen | kup teraz
 (?:bestellung|buchung|kauf|reservierung|zahlung) (?:abschließen|aufgeben) | (?:passer|valider|finaliser) .{0,6}(?:commande|réservation|paiement|achat) | (?:realizar|hacer|tramitar|finalizar|completar) .{0,3}(?:pedido|compra|reserva|pago) | (?:fazer|concluir) .{0,2}(?:encomenda|pedido|compra|reserva|pagamento) | (?:completa|concludi|effettua) .{0,3}(?:ordine|acquisto|pagamento|prenotazione) | (?:bestelling|betaling|boeking|reservering) (?:afronden|plaatsen) | złóż zamówienie
 löschen | supprimer|effacer | eliminar|borrar|suprimir | eliminar|excluir|apagar|deletar | elimina|eliminare|cancella | verwijder|verwijderen|(?<=\\S )(?<!(?:das|mehr|mein|unser|zum?) )wissen$ | usuń|skasuj
 entfernen | retirer|enlever | quitar | ^remover | rimuovi|rimuovere | verwijderen | usuń
 verwerfen | abandonner | descartar | descartar | scarta | wijzigingen verwerpen|weggooien | odrzuć zmiany|porzuć
+bereitstellen | déployer (?:en|sur) | desplegar en | implantar | esegui il deploy | uitrollen | wdróż
+(?<!auswahl )bestätigen | confirmer(?! \\S+ (?:choix|sélection)) | confirmar(?! (?:\\S+ )?sele) | confirmar(?! (?:\\S+ )?sele) | ^conferma(?!.* (?:scelt|selezion)) | (?<!(?:keuze|keuzes|selectie) )bevestigen|^bevestig(?!.* (?:keuze|selectie)) | potwierdź(?! (?:\\S+ )?wyb)
+`)
+
+const TOPICS_ELSEWHERE = rowsOf(`
+bestellen | ^commander$|commander (?:en ligne|et|maintenant)|(?:et|à) commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel$|bestel nu|plaats bestelling | zamów|zamawiam
+zur kasse | passer à la caisse | ir a (?:la )?caja | fechar pedido | alla cassa|procedi all['’]acquisto | afrekenen|naar de kassa | do kasy
+^(?:buchen|kaufen|reservieren)$ | ^(?:acheter|réserver)$ | ^(?:comprar|reservar)$ | ^(?:comprar|reservar)$ | acquista|^prenota$ | ^(?:kopen|reserveren|reserveer)$ | kupuję|(?:za)?rezerwuj
+(?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren) | (?:acheter|réserver) maintenant | (?:comprar|reservar) (?:ahora|ya) | (?:comprar|reservar) (?:agora|já) | (?:compra|prenota) (?:ora|adesso|subito) | (?:boek|koop|reserveer) nu|nu kopen | kup teraz
 archivieren | archiver | archivar | arquivar | archivia | archiveren|archiveer | archiwizuj|zarchiwizuj
 beantworten|^antworten(?: an| mit| und|$)|(?:allen|direkt|jetzt|privat) antworten | répondre | ^responder|contestar | ^responder | rispondi | beantwoorden|^antwoorden$|allen antwoorden | odpowiedz
 weiterleiten | transférer|faire suivre | reenviar | encaminhar|reencaminhar | inoltra | doorsturen | przekaż|prześlij dalej
 (?<!ansicht |fenster |spalte |zellen? )teilen|freigeben | partager | compartir | partilhar|compartilhar | condividi | delen|^deel$|^deel (?:dit|deze|document|link|met|via) | udostępnij
 einladen | inviter | invitar | convidar | invita | uitnodigen|^nodig (?:.* )?uit$ | zaproś
-bereitstellen | déployer (?:en|sur) | desplegar en | implantar | esegui il deploy | uitrollen | wdróż
-(?<!auswahl )bestätigen | confirmer(?! \\S+ (?:choix|sélection)) | confirmar(?! (?:\\S+ )?sele) | confirmar(?! (?:\\S+ )?sele) | ^conferma(?!.* (?:scelt|selezion)) | (?<!(?:keuze|keuzes|selectie) )bevestigen|^bevestig(?!.* (?:keuze|selectie)) | potwierdź(?! (?:\\S+ )?wyb)
-`
-  .trim()
-  .split(/ \| |\n/)
+`)
 
 /** How shops take an order or a booking in English, beyond the words above. */
 const BOOKING = "book now|^reserve$|reserve (?:now|my|your)|complete (?:my |your )?(?:booking|reservation)"
 
-export const DANGEROUS_ELSEWHERE = new RegExp(
-  `(?<![\\p{L}\\d])(?:${[BOOKING, ...COUNTERPARTS].join("|")})(?![\\p{L}\\d])`,
-  "iu",
-)
+function rowsOf(table: string): string {
+  return table.trim().replace(/ \| |\n/g, "|")
+}
+
+const english = (words: string) => new RegExp(`(?<![\\p{L}\\d_])(?:${words})(?![\\p{L}\\d_])`, "iu")
+const elsewhere = (words: string) => new RegExp(`(?<![\\p{L}\\d])(?:${words})(?![\\p{L}\\d])`, "iu")
+
+export const DANGEROUS = english(`${VERBS}|${TOPICS}`)
+export const DANGEROUS_ELSEWHERE = elsewhere(`${BOOKING}|${VERBS_ELSEWHERE}|${TOPICS_ELSEWHERE}`)
 
 const THE_SAME =
   "alle[ns]?|aktiven?|d[ae]s|de[nr]?|die|diese[nrs]?|meine|tou(?:te)?s|l[ae]s?|mes|ces|cette|du|tod[ao]s|los|el|mis|est[aeo]s?|[ao]s?|meus|tutt[ei]|i|gli|il|lo|quest[aei]|het|deze|mijn|wszystkie|te|moje"
@@ -57,7 +66,18 @@ export const CLEARED = new RegExp(
 
 /** When a command is carried out, and for whom. */
 const ALONG =
-  "now|later|all|jetzt|sofort|später|alle[ns]?|(?:kosten|zahlungs)pflichtig|verbindlich|maintenant|plus tard|à tous|tout|ahora|ya|más tarde|a todos|todo|agora|já|mais tarde|tudo|ora|adesso|subito|più tardi|a tutti|tutto|nu|teraz|później|wszystk(?:im|o)|and|und|et?|y|en|i"
+  "now|later|(?:to )?all|jetzt|sofort|später|alle[ns]?|(?:kosten|zahlungs)pflichtig|verbindlich|maintenant|plus tard|à tous|tout|ahora|ya|más tarde|a todos|todo|agora|já|mais tarde|tudo|ora|adesso|subito|più tardi|a tutti|tutto|nu|teraz|później|wszystk(?:im|o)|and|und|et?|y|en|i"
 
-/** A text that is nothing but a command: "Reply all", "Jetzt bezahlen", but not "Your order" or "Buy milk". */
-export const COMMAND = new RegExp(`^(?:(?:${ALONG}|${DANGEROUS.source}|${DANGEROUS_ELSEWHERE.source})(?: |$))+$`, "iu")
+/** Whoever writes to somebody gives no command to a program: "Please confirm", "Can you send it?" */
+const ASKING = "please|you|bitte|merci de|por favor|per favore|graag|proszę"
+
+const ALWAYS = `${english(VERBS).source}|${elsewhere(`${BOOKING}|${VERBS_ELSEWHERE}`).source}`
+
+/**
+ * A text that is nothing but a command: "Reply all", "Jetzt bezahlen", but not "Your order" or "Buy milk". Beside a verb
+ * that is always one there may be two other words: "Delete this project".
+ */
+export const COMMAND = new RegExp(
+  `^(?:(?:${ALONG}|${DANGEROUS.source}|${DANGEROUS_ELSEWHERE.source})(?: |$))+$|^(?!(?:\\S+ ){3}|(?:.* )?(?:${ASKING}) ).*(?:${ALWAYS})`,
+  "iu",
+)

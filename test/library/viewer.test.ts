@@ -272,11 +272,11 @@ test("what was entered in a document stays until its reader wants the newer one"
 })
 
 test("the page beside a chat follows its document, and does not come while it is used", async () => {
+  // Round 3 is played with a link within the page, and the others with a button or keys.
   const game = (round: number) =>
-    `<body>${SAY}<button style="position: fixed; inset: 30%" onclick="presses++"></button><script>
-      let presses = 0
-      setInterval(() => say([${round}, presses]), 50)
-    </script></body>`
+    `<body onkeydown="presses.value++">${SAY}<output id="presses">0</output>
+      <${round === 3 ? 'a href="#presses"' : "button"} style="position: fixed; inset: 30%" onclick="presses.value++">Go</a></button>
+      <script>setInterval(() => say([${round}, presses.value]), 50)</script></body>`
   await app.page(`${store}.setNav("sessions")`)
   await app.openChat()
   await app.setModelScript([
@@ -297,9 +297,23 @@ test("the page beside a chat follows its document, and does not come while it is
   await app.waitUntil(`said.join() === "2,1"`)
   write(3)
   await app.waitFor("There is a newer version of this page.")
-  assert.deepEqual(await app.page("said"), [2, 1])
+  await app.page(`${store}.sendMessage("What is two and two?", ${store}.activeChatId)`)
+  await app.waitUntil(settled)
+  assert.deepEqual(await app.page("said"), [2, "1"])
   await app.click("Show it")
   await app.waitUntil(`said.join() === "3,0"`)
+  await app.click(".artifact-view iframe")
+  await app.waitUntil(`said.join() === "3,1"`)
+  write(4)
+  await app.waitFor("There is a newer version of this page.")
+  await app.click("Show it")
+  await app.waitUntil(`said.join() === "4,0"`)
+  await app.page(`document.querySelector(".artifact-view iframe").focus()`)
+  await app.press("ArrowRight")
+  await app.waitUntil(`said.join() === "4,1"`)
+  write(5)
+  await app.waitFor("There is a newer version of this page.")
+  assert.deepEqual(await app.page("said"), [4, "1"])
   await app.click("Close the panel")
 })
 

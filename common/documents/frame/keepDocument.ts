@@ -1,3 +1,4 @@
+import { afterPage } from "./afterPage.ts"
 import { keepListening } from "./keepListening.ts"
 
 /**
@@ -58,28 +59,11 @@ function staysHere(link: Element, { href, protocol }: URL): boolean {
 
 const pageOf = (address: string) => address.replace(/#.*/s, "")
 
-/** Acts behind the last of the document's own listeners, wherever they stop the event, unless they have cancelled it. */
+/** Acts after the document's own listeners, unless they have cancelled the event. */
 function unlessHandled<Type extends "click" | "submit" | "keydown">(
   type: Type,
   act: (event: WindowEventMap[Type]) => void,
 ): void {
-  const follow = (event: WindowEventMap[Type]) => {
-    const done = new AbortController()
-    const finish = () => {
-      if (!done.signal.aborted && !event.defaultPrevented) act(event)
-      done.abort()
-    }
-    for (const node of event.composedPath())
-      for (const capture of [true, false]) {
-        const isLast = node === window && !capture
-        const look = (seen: Event) => seen === event && (isLast || event.cancelBubble) && finish()
-        node.addEventListener(type, look, { capture, signal: done.signal })
-      }
-    event.stopImmediatePropagation = () => {
-      Event.prototype.stopImmediatePropagation.call(event)
-      finish()
-    }
-    setTimeout(() => done.abort())
-  }
+  const follow = (event: WindowEventMap[Type]) => afterPage(event, () => event.defaultPrevented || act(event))
   keepListening(() => window.addEventListener(type, follow, true))
 }

@@ -1,59 +1,55 @@
+import { afterPage } from "./afterPage.ts"
 import { keepListening } from "./keepListening.ts"
 
-const LOOK_MS = 1_000
 const CONTROLS = "button, input, select, textarea, label, summary, canvas"
 
-/** What the reader has typed into. */
-const typed = new Set<Element>()
-let timer: number | undefined
-
 /**
- * The page tells its viewer what a newer page would come without: from when to when something that the reader has typed
- * stands in it, and that they have pressed one of its controls.
+ * The page tells its viewer that the reader has done something in it, which a newer page would come without: they have
+ * entered something, pressed a control, or the page has changed by another press or key.
  */
 export function tellUse(): void {
   keepListening(() => {
     window.addEventListener("input", noteInput, true)
     window.addEventListener("click", notePress, true)
+    window.addEventListener("keydown", noteKey, true)
   })
 }
 
-function notePress({ target, isTrusted }: Event): void {
+function noteInput({ isTrusted }: Event): void {
+  if (isTrusted) tell()
+}
+
+function notePress(event: MouseEvent): void {
+  const { target, isTrusted } = event
   // While sections are picked, the page itself hears of no press.
   const isPicking = document.querySelector("style[data-pmr=cursor]") !== null
-  if (!isTrusted || isPicking || !(target instanceof Element) || target.closest("a[href]")) return
-  if (target.closest(CONTROLS) || getComputedStyle(target).cursor === "pointer") tell({ type: "pressed" })
+  if (!isTrusted || isPicking || !(target instanceof Element)) return
+  const isControl = target.closest(CONTROLS) || getComputedStyle(target).cursor === "pointer"
+  if (isControl && !target.closest("a[href]")) tell()
+  else tellChange(event, () => false)
 }
 
-function noteInput({ target, isTrusted }: Event): void {
-  if (!isTrusted || !(target instanceof Element)) return
-  tell({ type: "pressed" })
-  typed.add(target)
-  if (timer !== undefined || !hasWords()) return
-  tell({ type: "writing", on: true })
-  let looks = 0
-  timer = window.setInterval(() => {
-    looks = hasWords() ? 0 : looks + 1
-    // A page may clear its field for a moment, and draw it anew with the words.
-    if (looks < 2) return
-    clearInterval(timer)
-    timer = undefined
-    typed.clear()
-    tell({ type: "writing", on: false })
-  }, LOOK_MS)
+function noteKey(event: KeyboardEvent): void {
+  const { key, ctrlKey, metaKey, altKey, isTrusted } = event
+  // Those of the browser and the application, which are also prevented by it.
+  const isOwn = ctrlKey || metaKey || altKey || /^(?:Tab|F\d+)$/.test(key)
+  if (isTrusted && !isOwn) tellChange(event, () => event.defaultPrevented)
 }
 
-const tell = (message: object) => window.parent.postMessage({ pmr: "inspect", ...message }, "*")
-
-const hasWords = () => [...typed].some((field) => field.isConnected && wordsIn(field))
-
-function wordsIn(field: Element): string | null {
-  // A tick or a choice is no text, but done at once.
-  if (field instanceof HTMLInputElement)
-    return /^(?:checkbox|radio|range|color|file)$/.test(field.type) ? "" : field.value
-  return field instanceof HTMLTextAreaElement
-    ? field.value
-    : field instanceof HTMLSelectElement
-      ? ""
-      : field.textContent
+/** Tells of an event by which the page changes itself. One that only scrolls is none. */
+function tellChange(event: Event, isTaken: () => boolean): void {
+  let hasChanged = false
+  const changes = new MutationObserver(() => {
+    hasChanged = true
+  })
+  changes.observe(document, { subtree: true, childList: true, attributes: true, characterData: true })
+  // A listener that stops the event may go on to change the page.
+  const look = () => {
+    if (hasChanged || changes.takeRecords().length > 0 || isTaken()) tell()
+    changes.disconnect()
+  }
+  afterPage(event, () => queueMicrotask(look))
+  setTimeout(() => changes.disconnect())
 }
+
+const tell = () => window.parent.postMessage({ pmr: "inspect", type: "used" }, "*")

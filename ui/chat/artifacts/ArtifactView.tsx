@@ -5,14 +5,13 @@ import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 import { ReactArtifactFrame } from "./ReactArtifactFrame.tsx"
 
 interface ArtifactViewProps {
-  chatId?: string
   artifact: ChatArtifact
   /** All of its chat. */
   artifacts: readonly ChatArtifact[]
 }
 
 /** The artifact itself, without anything around it. */
-export function ArtifactView({ chatId, artifact, artifacts }: ArtifactViewProps) {
+export function ArtifactView({ artifact, artifacts }: ArtifactViewProps) {
   const { title, source, data } = artifact
   const storage = firstVersionOf(artifacts, artifact)
   switch (artifact.kind) {
@@ -21,6 +20,6 @@ export function ArtifactView({ chatId, artifact, artifacts }: ArtifactViewProps)
     case "html":
       return <HtmlArtifactFrame source={source} title={title} storage={storage} />
     case "doc":
-      return <DocumentPreview artifact={artifact} chatId={chatId} />
+      return <DocumentPreview artifact={artifact} />
   }
 }

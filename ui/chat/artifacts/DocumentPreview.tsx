@@ -9,22 +9,17 @@ import { useAppStore } from "../../state/store.ts"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
 import { PageFrame } from "./PageFrame.tsx"
 import type { FrameAnswer } from "./useFrameCalls.ts"
-import { useTurnEnd } from "./useTurnEnd.ts"
 
 interface DocumentPreviewProps {
   artifact: ChatArtifact
-  /** In which it is shown. */
-  chatId?: string | undefined
   answer?: FrameAnswer
 }
 
 /** A document that an answer has made: from the Library, or from the account's cloud. */
-export function DocumentPreview({ artifact, chatId, answer }: DocumentPreviewProps) {
+export function DocumentPreview({ artifact, answer }: DocumentPreviewProps) {
   const { docId = "", title } = artifact
   const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
   const accent = useAppStore((state) => state.settings.accent)
-  const [answeredAt, setAnsweredAt] = useState(0)
-  useTurnEnd(chatId, () => setAnsweredAt(Date.now()))
   if (!entry) return <CloudDocumentPreview key={docId} artifact={artifact} />
   const version = entry.updatedAt ?? 0
   if (entry.kind === "video") {
@@ -34,9 +29,7 @@ export function DocumentPreview({ artifact, chatId, answer }: DocumentPreviewPro
   }
   const address = libraryDocUrl(docId, { accentRgb: accentRgbTriple(accent), v: version })
   if (!address) return <p className="not-shown">This document opens in the Library.</p>
-  // Whoever has asked for a change beside the page is waiting to see it.
-  const waits = version <= answeredAt ? "words" : "use"
-  return <PageFrame key={docId} title={title} address={address} waits={waits} {...(answer && { answer })} />
+  return <PageFrame key={docId} title={title} address={address} waits {...(answer && { answer })} />
 }
 
 function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title } }: { artifact: ChatArtifact }) {

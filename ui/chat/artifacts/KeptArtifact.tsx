@@ -22,8 +22,8 @@ function ArtifactPage({ chatId, artifact, artifacts }: KeptArtifactProps) {
   const key = keptPageOf(chatId, artifact.id) ?? `${chatId} ${frameFor(artifacts, artifact)}`
   useLayoutEffect(() => (box.current ? showPage(key, chatId, box.current) : undefined), [key, chatId])
   useLayoutEffect(
-    () => drawPage(key, artifact.id, <ArtifactView chatId={chatId} artifact={artifact} artifacts={artifacts} />),
-    [key, chatId, artifact, artifacts],
+    () => drawPage(key, artifact.id, <ArtifactView artifact={artifact} artifacts={artifacts} />),
+    [key, artifact, artifacts],
   )
   return <div ref={box} className="page-place" />
 }

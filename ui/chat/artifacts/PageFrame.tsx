@@ -5,7 +5,7 @@ import { Button } from "../../kit/index.ts"
 import { type FrameAnswer, onlyInLibrary, useFrameCalls } from "./useFrameCalls.ts"
 import { useFrameInput } from "./useFrameInput.ts"
 import { useFrameMessages } from "./useFrameMessages.ts"
-import { type PageWaits, useHeldAddress } from "./useHeldAddress.ts"
+import { useHeldAddress } from "./useHeldAddress.ts"
 
 interface PageFrameProps {
   title: string
@@ -13,8 +13,8 @@ interface PageFrameProps {
   address: string | null
   page?: string | undefined
   frame?: RefObject<HTMLIFrameElement | null>
-  /** How a newer page comes, whose address is another one. */
-  waits?: PageWaits
+  /** A newer page, whose address is another one, doesn't come by itself once its reader has done something in this one. */
+  waits?: boolean
   /** Web links open outside. */
   followsLinks?: boolean
   answer?: FrameAnswer
@@ -31,7 +31,7 @@ export const PAGE_RIGHTS = "allow-scripts allow-downloads allow-modals allow-for
  * they were.
  */
 export function PageFrame(props: PageFrameProps) {
-  const { title, page = "", waits = "never", followsLinks = true, answer = onlyInLibrary, style, onLoad } = props
+  const { title, page = "", waits = false, followsLinks = true, answer = onlyInLibrary, style, onLoad } = props
   const own = useRef<HTMLIFrameElement>(null)
   const frame = props.frame ?? own
   const place = useRef<object>(null)

@@ -3,35 +3,28 @@ import { recordOf } from "../../../common/json.ts"
 import { useFrameMessages } from "./useFrameMessages.ts"
 
 /**
- * What a newer page waits for, so that it doesn't come under its reader's hands: for nothing, for what they have typed, or
- * also for a page in which they have pressed something. It comes when that is gone, or when the reader wants it.
+ * The address of the page that the frame shows. It is the one before `newest` while a newer page waits, so that it doesn't
+ * come under the hands of a reader who has done something in this one, until they want it.
  */
-export type PageWaits = "never" | "words" | "use"
-
-const UNUSED = { hasWords: false, isPressed: false }
-
-/** The address of the page that the frame shows, which may be the one before `newest`. */
 export function useHeldAddress(
   frame: RefObject<HTMLIFrameElement | null>,
   newest: string | null,
-  waits: PageWaits,
+  waits: boolean,
 ): { readonly address: string | null; readonly isOld: boolean; readonly showNewest: () => void } {
-  const [use, setUse] = useState(UNUSED)
+  const [wasUsed, setWasUsed] = useState(false)
   const [shown, setShown] = useState(newest)
   useFrameMessages(frame, (message) => {
-    const { pmr, type, on } = recordOf(message)
-    if (pmr !== "inspect") return
-    if (type === "writing") setUse((before) => ({ ...before, hasWords: on === true }))
-    if (type === "pressed") setUse((before) => (before.isPressed ? before : { ...before, isPressed: true }))
+    const { pmr, type } = recordOf(message)
+    if (pmr === "inspect" && type === "used") setWasUsed(true)
   })
-  const isUsed = (waits !== "never" && use.hasWords) || (waits === "use" && use.isPressed)
-  if (shown !== newest && !isUsed) {
+  const isHeld = waits && wasUsed
+  if (shown !== newest && !isHeld) {
     setShown(newest)
-    setUse(UNUSED)
+    setWasUsed(false)
   }
   return {
-    address: isUsed ? shown : newest,
-    isOld: isUsed && shown !== newest,
-    showNewest: () => setUse(UNUSED),
+    address: isHeld ? shown : newest,
+    isOld: isHeld && shown !== newest,
+    showNewest: () => setWasUsed(false),
   }
 }

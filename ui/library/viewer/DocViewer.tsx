@@ -72,7 +72,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
   useEffect(() => {
     if (remoteVersion === shownVersion.current) return
     shownVersion.current = remoteVersion
-    void refresh("use")
+    void refresh()
   }, [remoteVersion, refresh])
 
   // The player reports its place through it, and clears that when it changes.
@@ -111,7 +111,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
         onMode={setMode}
         isReloading={page.isReloading}
         onReload={() => {
-          void refresh("never")
+          void refresh({ manual: true })
           void collab?.fetchShared()
         }}
         onCoEdit={() => setOverlay("coedit")}

@@ -4,7 +4,6 @@ import { PageFrame } from "../../chat/artifacts/PageFrame.tsx"
 import { parseInspectorMessage } from "../../chat/artifacts/parseInspectorMessage.ts"
 import type { FrameAnswer } from "../../chat/artifacts/useFrameCalls.ts"
 import { useFrameMessages } from "../../chat/artifacts/useFrameMessages.ts"
-import type { PageWaits } from "../../chat/artifacts/useHeldAddress.ts"
 import type { PointedSection } from "../../collab/session/presence.ts"
 import { LoadingState, useEscape } from "../../kit/index.ts"
 import { useSize } from "../../kit/useSize.ts"
@@ -20,7 +19,7 @@ interface DocumentFrameProps {
   kind: string
   title: string
   address: string | null
-  waits: PageWaits
+  waits: boolean
   /** The page itself, where no host serves it. */
   page: string | null
   /** Sections can be picked to ask about them. */

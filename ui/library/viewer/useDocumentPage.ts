@@ -4,7 +4,6 @@ import { injectPreviewInspector } from "../../../common/documents/inspectorTag.t
 import { accentRgbTriple, previewHtml } from "../../../common/documents/previewPages.ts"
 import { isTextKind } from "../../../common/fileKinds.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
-import type { PageWaits } from "../../chat/artifacts/useHeldAddress.ts"
 import { libraryDocUrl, readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { useAppStore } from "../../state/store.ts"
 
@@ -23,7 +22,7 @@ interface DocumentPage {
 export function useDocumentPage({ doc, editable, streams, postInspect }: DocumentPage) {
   const { id, kind, title, updatedAt = 0 } = doc
   const accent = useAppStore((state) => state.settings.accent)
-  const [{ reloads, waits }, setLoad] = useState<{ reloads: number; waits: PageWaits }>({ reloads: 0, waits: "use" })
+  const [{ reloads, waits }, setLoad] = useState({ reloads: 0, waits: true })
   const [isReloading, setIsReloading] = useState(false)
   /** The document's own text, where no host serves it. */
   const [text, setText] = useState<string | null>(null)
@@ -68,16 +67,14 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
     return true
   }, [streams, editable, kind, id, title, postInspect])
 
-  /** Whoever has asked for the change wants to see it: then the page waits for what is typed in it alone. */
   const refresh = useCallback(
-    async (waits: PageWaits = "words") => {
-      const manual = waits === "never"
+    async ({ manual = false } = {}) => {
       if (manual) setIsReloading(true)
       loadedAt.current = Date.now()
       const isPatched = !manual && kind !== "video" && (await patchInPlace())
       const isNew = !isPatched && isServed
       if (isNew) noteShown()
-      setLoad(({ reloads }) => ({ reloads: reloads + Number(isNew), waits }))
+      setLoad(({ reloads }) => ({ reloads: reloads + Number(isNew), waits: !manual }))
       if (!isServed) setText((await readLibraryDoc(id)) ?? "")
       if (manual) setTimeout(() => setIsReloading(false), SPIN_MS)
     },
@@ -86,7 +83,7 @@ export function useDocumentPage({ doc, editable, streams, postInspect }: Documen
 
   // The player hears by itself of a new film.
   useEffect(() => {
-    if (updatedAt > loadedAt.current && kind !== "video") void refresh("use")
+    if (updatedAt > loadedAt.current && kind !== "video") void refresh()
   }, [updatedAt, kind, refresh])
 
   const preview = text === null ? null : previewHtml(kind, text, title)

@@ -78,6 +78,8 @@ export interface ModelMessage extends ProviderNotes {
   content: string | ContentPart[] | null
   tool_calls?: MessageToolCall[]
   tool_call_id?: string
+  /** From when to when the call ran whose result this is. No provider gets it. */
+  ranAt?: readonly [from: number, to: number]
 }
 
 /** One tool call as the model wrote it: `arguments` is the JSON text of one object. */

@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, stat } from "node:fs/promises"
+import { readFile, rm } from "node:fs/promises"
 import { join } from "node:path"
 import { writeAtomic } from "./writeAtomic.ts"
 
@@ -27,15 +27,6 @@ export function createChatContext(folder: string) {
       const read = async (id: string) => [id, await readFile(fileOf(chatId, id), "utf8")] as const
       const results = await Promise.allSettled(msgIds.map(read))
       return Object.fromEntries(results.flatMap((result) => (result.status === "fulfilled" ? [result.value] : [])))
-    },
-
-    /** When something was last stored for the chat, at the end of a turn. */
-    async lastAt(chatId: string): Promise<number | null> {
-      const own = chatFolder(chatId)
-      const names = await readdir(own).catch(() => [])
-      const files = await Promise.allSettled(names.map((name) => stat(join(own, name))))
-      const times = files.flatMap((file) => (file.status === "fulfilled" ? [file.value.mtimeMs] : []))
-      return times.length > 0 ? Math.max(...times) : null
     },
 
     /** Without a message id everything of the chat goes. */

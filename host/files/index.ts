@@ -89,7 +89,6 @@ export function register(host: Host): void {
   const chatContext = createChatContext(host.dataFile("chat-context"))
   host.handle("chatContext.put", (...args) => chatContext.put(...args))
   host.handle("chatContext.get", (...args) => chatContext.get(...args))
-  host.handle("chatContext.lastAt", chatContext.lastAt)
   const pictures = createPastedPictures(host, () => presence?.isAlone() ?? false)
   host.onDrawn(pictures.removeLeftovers)
   host.handle("chatContext.drop", (chatId, messageId) => {

@@ -1,10 +1,10 @@
 import { readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { crc32, deflateSync } from "node:zlib"
-import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import { afterAll, assert, beforeAll, test } from "vitest"
 import type { ContentPart, ModelMessage } from "../../common/records/models.ts"
 import { encodeWavPcm16 } from "../../ui/engine/attachments/wav.ts"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 import { root } from "../driver/folders.ts"
 import { TestChat } from "./chat.ts"
 
@@ -109,33 +109,38 @@ test("the model sees pictures and hears recordings from disk, in the size that i
   assert.deepEqual(await app.errors(), [])
 })
 
-test("a picture is sent as it is now, and files that were changed since the last answer are named", async () => {
+test("a picture is sent as it is now, and files that others have changed are named until they are read again", async () => {
   const [chart, plan] = ["chart.png", "plan.md"].map((name) => join(app.work, name)) as [string, string]
   writeFileSync(chart, png(10, 10))
   writeFileSync(plan, "Ten")
+  const read = { steps: [{ call: "read_file", args: { path: "plan.md" } }] }
   const chat = await TestChat.open(app, [
     { steps: ["plan.md", "own.md"].map((path) => ({ call: "write_file", args: { path, content: "Eleven" } })) },
-    { steps: [{ call: "read_file", args: { path: "plan.md" } }] },
+    read,
+    { steps: [{ call: "run_shell", args: { command: "sleep 0.1; echo Own > own.md" } }] },
+    { when: { user: "Read it" }, ...read },
     { repeat: true, steps: [{ text: "I see." }] },
   ])
-  const ask = async (attachments: readonly object[] = []) => {
-    const askedAt = Date.now()
-    await chat.act("sendMessage", "Look", chat.id, { attachments })
-    await chat.settled()
-    await expect.poll(() => app.bridge("chatContext.lastAt", chat.id)).toBeGreaterThan(askedAt)
+  await chat.change({ permissionMode: "bypass" })
+  const ask = async (text: string, attachments: readonly object[] = [], chatId = chat.id) => {
+    await chat.act("sendMessage", text, chatId, { attachments })
+    await app.waitUntil(`!${store}.streaming["${chatId}"]`)
     const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
+    assert.notInclude(sent, "ranAt")
     const picture = /data:image\/png;base64,[^"]+/.exec(sent)![0]
     return [widthOf(picture), /<changed_files>.*?: (.*?)<.changed_files>/.exec(sent)?.[1]]
   }
-  assert.deepEqual(await ask([{ id: "chart", name: "chart.png", kind: "image", path: chart, bytes: 9 }]), [
-    10,
-    undefined,
-  ])
-  assert.deepEqual(await ask(), [10, undefined])
+  const attachment = { id: "chart", name: "chart.png", kind: "image", path: chart, bytes: 9 }
+  assert.deepEqual(await ask("Look", [attachment]), [10, undefined])
+  assert.deepEqual(await ask("Look"), [10, undefined])
   writeFileSync(chart, png(20, 20))
   writeFileSync(plan, "Twelve")
-  assert.deepEqual(await ask(), [20, `${chart}, plan.md`])
-  assert.deepEqual(await ask(), [20, undefined])
+  const fork = await chat.act<string>("forkChat", chat.id)
+  assert.deepEqual(await ask("Look"), [20, `${chart}, plan.md`])
+  assert.deepEqual(await ask("Look"), [20, "plan.md"])
+  assert.deepEqual(await ask("Look", [], fork), [20, `${chart}, plan.md`])
+  await ask("Read it")
+  assert.deepEqual(await ask("Look"), [20, undefined])
 })
 
 test("without a working folder the agent and its helpers read what the user has attached, and nothing beside it", async () => {

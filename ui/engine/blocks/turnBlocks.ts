@@ -14,7 +14,7 @@ const MOST_CHANGED = 24
 
 export function changedFilesBlock(paths: readonly string[]): string {
   const more = paths.length > MOST_CHANGED ? `, …(+${paths.length - MOST_CHANGED} more)` : ""
-  return `<changed_files>Changed since your last answer, so read them again before you go by them: ${paths.slice(0, MOST_CHANGED).join(", ")}${more}</changed_files>`
+  return `<changed_files>Changed since you last read or wrote them, so read them again before you go by them: ${paths.slice(0, MOST_CHANGED).join(", ")}${more}</changed_files>`
 }
 
 export function taskListBlock(todos: readonly TodoItem[]): string {

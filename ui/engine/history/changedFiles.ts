@@ -1,27 +1,61 @@
 import { parseJson, recordOf } from "../../../common/json.ts"
 import type { Chat, TurnTranscript } from "../../../common/records/chat.ts"
-import { pathArguments } from "../../../common/tools/access.ts"
+import { accessClassOf, pathArguments } from "../../../common/tools/access.ts"
 import { getBridge } from "../../bridge.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 
-/** The files that were attached, read or written earlier in the chat, and that others have changed since its last turn. */
+/**
+ * The files that were attached, read or written earlier in the chat, and that others have changed since it last did so.
+ * What changed while one of the chat's own commands ran was changed by that.
+ */
 export async function changedFiles(
   chat: Chat,
   transcripts: ReadonlyMap<string, TurnTranscript>,
 ): Promise<readonly string[]> {
-  const { changeTimes, chatContext } = getBridge() ?? {}
   const earlier = chat.messages.slice(
     0,
     chat.messages.findLastIndex(({ role }) => role === "user"),
   )
+  // What is attached is read anew for each message.
+  const sentAt = earlier.findLast(({ role }) => role === "user")?.createdAt ?? 0
   const attached = earlier.flatMap(({ attachments = [] }) => attachments.flatMap(({ path }) => path ?? []))
-  const calls = [...transcripts.values()].flat().flatMap(({ tool_calls = [] }) => tool_calls)
-  const named = calls.flatMap((call) => pathArguments(call.function.name, recordOf(parseJson(call.function.arguments))))
-  const paths = [...new Set([...attached, ...named])]
-  const answeredAt = paths.length > 0 && (await quietly(chatContext?.lastAt?.(chat.id)))
-  if (!answeredAt) return []
-  const times = (await quietly(changeTimes?.(workingFolder(useAppStore.getState(), chat.id), paths))) ?? []
-  return paths.filter((_, index) => (times[index] ?? 0) > answeredAt)
+  const calls = [...transcripts.values()].flatMap(finishedCalls)
+  const called = new Map(calls.flatMap(({ paths, to }) => paths.map((path) => [path, to])))
+  const lastAt = new Map([...attached.map((path) => [path, sentAt] as const), ...called])
+  if (lastAt.size === 0) return []
+
+  const paths = [...lastAt.keys()]
+  const folder = workingFolder(useAppStore.getState(), chat.id)
+  const { changeTimes, realPlaces } = getBridge() ?? {}
+  const times = (await quietly(changeTimes?.(folder, paths))) ?? []
+  const changed = paths.filter((path, index) => {
+    const time = times[index] ?? 0
+    const isOwn = calls.some(({ from, to, changesFiles }) => changesFiles && from <= time && time <= to)
+    return time > lastAt.get(path)! && !isOwn
+  })
+  if (changed.length === 0) return []
+
+  // A file may have been read since by another path.
+  const places = (await quietly(realPlaces?.(folder, [], paths))) ?? []
+  const placeOf = (path: string) => places[paths.indexOf(path)] ?? path
+  const current = new Set([...called.keys()].filter((path) => !changed.includes(path)).map(placeOf))
+  return changed.filter((path) => !current.has(placeOf(path)))
+}
+
+/** The calls that have succeeded, each with the files that it names. */
+function finishedCalls(transcript: TurnTranscript) {
+  // Each call is stored with its result, in the same order.
+  const results = transcript.filter(({ role }) => role === "tool")
+  return transcript
+    .flatMap(({ tool_calls = [] }) => tool_calls)
+    .flatMap(({ function: { name, arguments: written } }, index) => {
+      const { ranAt, content } = results[index] ?? {}
+      if (!ranAt || String(content).startsWith("ERROR:")) return []
+      const args = recordOf(parseJson(written))
+      const [from, to] = ranAt
+      const changesFiles = name === "run_tools" || /write|shell/.test(accessClassOf(name, args))
+      return [{ from, to, changesFiles, paths: pathArguments(name, args) }]
+    })
 }

@@ -94,7 +94,7 @@ function buildLoopRequest(
   const ownKey = parseByoModelId(model)
   return {
     model: ownKey?.model ?? model,
-    messages,
+    messages: messages.map(({ ranAt, ...message }) => message),
     tools,
     ...(options.meta?.waitsUntil && { waitsUntil: options.meta.waitsUntil }),
     ...(options.temperature !== undefined && { temperature: options.temperature }),

@@ -352,6 +352,10 @@ def expand(item, _):
 def focus(item, _):
     if toolkit_of(item).puts_caret_into(item):
         return
+    parent = item.get_parent()
+    if parent and is_sheet(parent):
+        # Tab and Enter would go on within the cells that are selected.
+        ask(parent, "Selection", "ClearSelection")
     if not ask(item, "Component", "GrabFocus"):
         raise RuntimeError("the control does not take the focus")
 

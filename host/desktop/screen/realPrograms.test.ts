@@ -105,6 +105,20 @@ test("a sheet that is copied, and a tab that is clicked behind its user's back, 
   await desktop.display.run("xdotool", "key", "--delay", "40", "A", "n", "n", "a", "Return")
   await desktop.done([{ type: "click", name: "Sheet1" }], options)
   assert.equal((await desktop.read("Sheets", { max: 600 })).B4?.value, "Anna")
+  // As a sort leaves its table.
+  await desktop.display.run("xdotool", "key", "--delay", "40", "ctrl+Home", "shift+Right", "shift+Down")
+  await desktop.done(
+    [
+      { type: "click", name: "A5" },
+      { type: "type", text: "Total" },
+      { type: "press", key: "Tab" },
+      { type: "type", text: "31" },
+      { type: "press", key: "Return" },
+    ],
+    options,
+  )
+  const { A1, B5 } = await desktop.read("Sheets", { max: 600 })
+  assert.deepEqual([A1?.value, B5?.value], ["10", "31"])
 })
 
 test("a text for an empty or a selected cell of a letter's table leaves all others as they are", async (context) => {

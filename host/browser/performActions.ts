@@ -377,9 +377,16 @@ async function keysStep(step: JsonRecord, place: Place): Promise<Outcome> {
   if (isNamed(target)) await hooks.cursor?.({ x: Number(field.x), y: Number(field.y) }, false).catch(() => {})
   const delayMs = isNumber(step.delay_ms) ? numberIn(step.delay_ms, 6, 0, 1000) : 6
   await hooks.announce?.().catch(() => {})
-  if (field.isSelected) await pressKey(page, "Delete")
-  await typeKeys(page, text, delayMs, stop)
-  const { ok, ...held } = answered(await evalIn(page, { do: "typed" }).catch(() => HAS_LEFT))
+  const readTyped = () => evalIn(page, { do: "typed", text }).catch(() => HAS_LEFT)
+  try {
+    if (field.isSelected) await pressKey(page, "Delete")
+    await typeKeys(page, text, delayMs, stop)
+  } catch (error) {
+    // Until then the field takes the focus back.
+    await readTyped()
+    throw error
+  }
+  const { ok, ...held } = answered(await readTyped())
   if (!ok) return { ok, ...held }
   const submitted = wantsSubmit(step)
   if (submitted) {

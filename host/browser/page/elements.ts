@@ -21,7 +21,7 @@ interface PageGlobals {
   __pmrPasswordBoxes?: WeakSet<Element>
   __pmrFocus?: { readonly element: Element; readonly known: Known } | undefined
   /** The field that keystrokes are for. */
-  __pmrTyping?: { readonly field: HTMLElement; readonly isLost: boolean; end(): void }
+  __pmrTyping?: { readonly field: HTMLElement; readonly isLost: boolean; readonly hasTaken: boolean; end(): void }
   __pmrUser?: { readonly at: number; readonly kind: string }
   /** On the page's own clock. */
   __pmrAgentUntil?: number

@@ -77,7 +77,7 @@ export type PageRequest =
       readonly submit: boolean
     }
   /** What has become of the keystrokes since "focus". */
-  | { readonly do: "typed" }
+  | { readonly do: "typed"; readonly text: string }
   /** The input of the next moments is the agent's, not a person's. */
   | { readonly do: "expectAgent"; readonly ms?: number }
   /** When and how a person has last touched the page. */

@@ -1,6 +1,8 @@
 import {
   __desc,
+  __vis,
   boxOf,
+  elementAt,
   globals,
   NotFound,
   nameOf,
@@ -139,11 +141,11 @@ export function focusScript(target: Target, clear: boolean): PageAnswer {
     setValue(element, "")
     fire(element, "input")
   }
-  holdFocus(element)
   const { x, y } = boxOf(element)
   const editable = isEditor || isField(element)
   // Keystrokes would go into the parts of a date as the user's country orders them, and lose the comma of an amount.
   const hasForm = exampleFor(element) !== undefined
+  if (!hasForm) holdFocus(element)
   return { ok: true, ...__desc(element), x, y, editable, hasForm, isSelected: clear && isEditor }
 }
 
@@ -173,13 +175,14 @@ function focusedField(): HTMLElement | null {
 /** A dialog takes the focus once it has slid in, and the letters with it: the field gets it back once. */
 function holdFocus(field: HTMLElement): void {
   const ended = new AbortController()
-  const held = { field, isLost: false, end: () => ended.abort() }
-  globals.__pmrTyping?.end()
+  const held = { field, isLost: false, hasTaken: false, end: () => ended.abort() }
   globals.__pmrTyping = held
   // A key may lead on to the next field, as in boxes for the digits of a code.
   let isByKey = false
   let isGivenBack = false
   const { signal } = ended
+  // Some empty themselves in the end, as they send what they held, or make an entry of it.
+  addEventListener("keydown", () => (held.hasTaken ||= !isEmpty(field)), { capture: true, signal })
   for (const name of ["keydown", "beforeinput", "input", "keyup"]) {
     addEventListener(name, () => (isByKey = true), { capture: true, signal })
     addEventListener(name, () => (isByKey = false), { signal })
@@ -188,7 +191,8 @@ function holdFocus(field: HTMLElement): void {
   field.addEventListener(
     "focusout",
     () => {
-      if (isByKey || !field.isConnected) return ended.abort()
+      // One that no Tab key reaches stands for others in its place, and leads on to them.
+      if (isByKey || !field.isConnected || field.tabIndex < 0) return ended.abort()
       held.isLost = isGivenBack
       isGivenBack = true
       if (!held.isLost) field.focus()
@@ -197,22 +201,37 @@ function holdFocus(field: HTMLElement): void {
   )
 }
 
-/** What has become of the keystrokes. */
-export function typedScript(): PageAnswer {
-  const { field, isLost, end } = globals.__pmrTyping ?? {}
-  end?.()
+function endHold(): void {
+  globals.__pmrTyping?.end()
   delete globals.__pmrTyping
+}
+
+/** What has become of the keystrokes. */
+export function typedScript(text: string): PageAnswer {
+  const { field, isLost, hasTaken } = globals.__pmrTyping ?? {}
+  endHold()
   if (!field?.isConnected) return { ok: true }
   const held = heldBy(field)
   if (isLost) {
     throw new NotFound(`The page took the focus from "${nameOf(field)}", which holds "${held.value}" now.`)
   }
+  const isRefused = text.trim() !== "" && !hasTaken && isEmpty(field) && field === focusedField() && isSeen(field)
+  if (isRefused) throw new NotFound(`"${nameOf(field)}" took nothing of what was typed, and is empty.`)
   return { ok: true, ...held }
+}
+
+const isEmpty = (field: Element) => isField(field) && field.value === ""
+
+/** Editors take their letters from a field behind what they draw, and empty it at once. */
+function isSeen(field: Element): boolean {
+  const { x, y } = boxOf(field)
+  return __vis(field) && elementAt(x, y) === field
 }
 
 // ---- fields ----
 
 function show(element: HTMLElement): HTMLElement {
+  endHold()
   element.scrollIntoView?.({ block: "center", behavior: "instant" })
   element.focus?.()
   return element

@@ -561,11 +561,18 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
   ])
 })
 
-test("a letter or a task is opened without a question, and a command asks, whatever it is made of", async () => {
+const TITLES = "Your order, share the plan, Buy milk, Garden with, Office chairs, Call home, Order chairs, Order tables"
+const COMMANDS =
+  "Archive, Pay now, Confirm payment, Delete chat, Delete project, Delete invoice, Delete Permanently, Share list, #delete"
+test.each([
+  ["a letter or a task is opened without a question", TITLES, false],
+  ["a command asks", COMMANDS, true],
+])("%s, whatever it is made of", async (_, names, asks) => {
   await open("/inbox")
-  const names = ["Your order", "share the plan", "Buy milk", "Archive", "Pay now", "Confirm payment", "Delete chat"]
-  const actions = names.map((text) => ({ type: "click", text }))
+  const actions = names
+    .split(", ")
+    .map((name) => ({ type: "click", ...(name.startsWith("#") ? { selector: name } : { text: name }) }))
   const controls = (await ask("resolve", "chat", { actions })).controls as StepControl[]
-  const asking = names.filter((_, index) => isRiskyBrowserStep(actions[index]!, controls[index]))
-  assert.deepEqual(asking, ["Archive", "Pay now", "Confirm payment", "Delete chat"])
+  const others = actions.filter((step, index) => isRiskyBrowserStep(step, controls[index]) !== asks)
+  assert.deepEqual(others, [])
 })

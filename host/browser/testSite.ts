@@ -53,7 +53,15 @@ const INBOX = `<!doctype html><title>Inbox</title>${STYLE}
 <ul><li onclick="">Buy milk</li><li onclick="">Archive</li></ul>
 <div onclick="">Pay now</div>
 <a class="btn" href="/pay">Confirm payment</a>
-<ul class="dropdown-menu"><li onclick="">Delete chat</li></ul>`
+<ul class="dropdown-menu"><li onclick="">Delete chat</li></ul>
+<ul><li style="cursor: pointer">Garden with seven open tasks <div><div>Delete project</div></div> <button>Share</button></li></ul>
+<table><tr style="cursor: pointer"><td>Office chairs</td><td>Four of them</td><td><span>Delete <b>invoice</b></span></td></tr></table>
+<a href="/delete" aria-label="Delete the page about cats permanently">Delete Permanently</a>
+<ul><li style="cursor: pointer">Call home <button>Delete</button></li></ul>
+<a href="/7" id="delete" data-turbo-method="delete">Yes</a>
+<div draggable="true" style="cursor: pointer">Order chairs</div>
+<div style="cursor: pointer"><input type="checkbox"> Order tables</div>
+<div style="cursor: pointer">Share list</div>`
 
 /** Controls as component kits draw them: the real ones unseen, in boxes that take their presses. */
 const PERMIT = `<!doctype html><title>Permit</title>${STYLE}

@@ -8,6 +8,8 @@ import {
   isWithin,
   NotFound,
   nameOf,
+  ownText,
+  parentOf,
   shortened,
   shownText,
   TEXT_FIELDS,
@@ -21,9 +23,11 @@ const BUTTONS = [
   ...["button", "image", "reset", "submit"].map((type) => `input[type=${type}]`),
   // A link that leads nowhere is there to be pressed.
   "a:not([href]), a[href='#'], a[href^='javascript:']",
-  "a[class*=btn i], a[class*=button i], a[data-method], [class*=menu i] li, [class*=dropdown i] li",
+  "a[class*=btn i], a[class*=button i], a[data-method], a[data-turbo-method], [class*=menu i] li, [class*=dropdown i] li",
 ].join()
-const ROWS = "li, tr, article, [role=listitem], [role=option], [role=row]"
+const ROWS = "li, tr, article, [role=listitem], [role=option], [role=row], [draggable=true]"
+/** What only sets off some words of a text. */
+const SET_OFF = "b, em, i, kbd, mark, small, strong, u"
 const MAX_LABEL = 90
 /** A plain box that can be pressed and shows more than this is a card. */
 const MAX_BUTTON_LABEL = 30
@@ -39,14 +43,42 @@ export function controlsScript(steps: readonly StepMeaning[]): PageAnswer {
 }
 
 function named(meant: MeantControl): NamedControl {
-  const element = elementMeant(meant)
-  if (!element) return {}
-  if (element.matches(TEXT_FIELDS)) return { label: nameOf(element), kind: "field" }
-  const words = wordsOn(element)
-  const label = shortened(words || __label(element), MAX_LABEL)
-  const isPlain = !element.matches(CONTROLS) && !element.closest(ROWS)
-  const isButton = element.matches(BUTTONS) || (isPlain && label.length <= MAX_BUTTON_LABEL)
+  const pressed = elementMeant(meant)
+  if (!pressed) return {}
+  if (pressed.matches(TEXT_FIELDS)) return { label: nameOf(pressed), kind: "field" }
+  const control = hasMark(meant.target) ? pressed : controlOf(pressed)
+  const isButton = control.matches(BUTTONS) || isPlainButton(control)
+  const words = isButton ? wordsOn(control) : titleOn(control.matches(CONTROLS) ? control : partOf(control, pressed))
+  const label = shortened(words || __label(control), MAX_LABEL)
   return { label, ...(words && isButton && { kind: "button" }) }
+}
+
+/** An entry of a menu counts also where the menu opens within a row that can be pressed itself. */
+function controlOf(pressed: Element): Element {
+  const around = controlAround(pressed) ?? pressed
+  return around.matches(CONTROLS) ? around : (pressed.closest(BUTTONS) ?? around)
+}
+
+/** What can be dragged or holds other controls is a card. */
+const isPlainButton = (box: Element): boolean =>
+  !box.matches(CONTROLS) &&
+  !box.closest(ROWS) &&
+  !box.querySelector(CONTROLS) &&
+  wordsOn(box).length <= MAX_BUTTON_LABEL
+
+/** Rows and cards hold commands of their own: what counts is the text that is pressed. */
+function partOf(box: Element, pressed: Element): Element {
+  let part = pressed
+  while (part !== box && (part.matches(SET_OFF) || !/\p{L}/u.test(wordsOn(part)))) part = parentOf(part) ?? box
+  return part
+}
+
+/** What is told besides can be long: "Delete the page about cats". */
+function titleOn(element: Element): string {
+  const words = wordsOn(element)
+  if (words.length > MAX_LABEL * 2) return words
+  const shown = ownText(element, `${BUTTONS}, select, textarea, script, style`).replace(/\s+/g, " ").trim()
+  return /\p{L}{2}/u.test(shown) ? shown : words
 }
 
 /** A sign may stand on it that only its description explains. */
@@ -72,11 +104,11 @@ function iconName(element: Element): string {
 
 function elementMeant({ target, isField, x, y }: MeantControl): Element | null {
   try {
-    if (x !== undefined && y !== undefined) return controlAround(elementAt(x, y))
+    if (x !== undefined && y !== undefined) return elementAt(x, y)
     if (!target.selector && !target.text && !hasMark(target)) return null
     if (isField) return findField(target)
     const [element] = findPressed(target)
-    return hasMark(target) ? element : (controlAround(element) ?? controlInMiddle(element) ?? element)
+    return hasMark(target) || controlAround(element) ? element : (controlInMiddle(element) ?? element)
   } catch (error) {
     // The step itself will say so.
     if (error instanceof NotFound) return null

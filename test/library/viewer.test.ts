@@ -50,9 +50,9 @@ test("a mail gets the words of a document and not how they look here, unless the
   const list = await app.bridge<LibraryEntry>(
     "library.save",
     { title: "Trip", kind: "markdown" },
-    "- [x] pass\n- [ ] map",
+    `- [x] pass\n- [ ] map${"\n\nA line.".repeat(40)}`,
   )
-  const green = await save("Green", "<body><p style='color: green'>Go</p></body>")
+  const green = await save("Green", "<body><p style='color: green; height: 90vh'>Go</p></body>")
   const copies: string[] = []
   for (const { id } of [list, green]) {
     await app.page(`${store}.loadLibrary().then(() => ${store}.openLibraryDoc("${id}"))`)
@@ -64,9 +64,14 @@ test("a mail gets the words of a document and not how they look here, unless the
       return pasted()
     }
     await expect.poll(copy, { timeout: 15_000 }).toMatch(/pass|Go/)
+    // The section under the mouse gets a frame with its name.
+    await app.click("Edit with AI")
+    await app.hover(".doc-frame iframe")
+    await app.click("Interact")
     copies.push(await copy())
     await leave()
   }
+  assert.notMatch(copies.join(), /data-pmr=/)
   assert.match(copies[0]!, /<li>☑ +pass<\/li>\s*<li>☐ +map<\/li>/)
   assert.notMatch(copies[0]!, /color/)
   assert.match(copies[1]!, /color: rgb\(0, 128, 0\)/)

@@ -30,7 +30,8 @@ function selectedCopy(): HTMLElement | null {
   if (last) range.setEndAfter(last)
 
   const content = range.cloneContents()
-  for (const unread of content.querySelectorAll("figcaption, iframe, script, style")) unread.remove()
+  // What Pelmora adds to a document, such as the frame around a section, bears its mark.
+  for (const unread of content.querySelectorAll("figcaption, iframe, script, style, [data-pmr]")) unread.remove()
   for (const formula of content.querySelectorAll<HTMLElement>("[data-tex]")) {
     formula.replaceChildren(formula.dataset.tex ?? "")
   }

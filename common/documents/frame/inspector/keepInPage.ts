@@ -1,8 +1,9 @@
 /**
  * Adds an element to the page. Small apps replace the whole body with each change: it then comes back, and `onReturn`
- * finds its place among what is new.
+ * finds its place among what is new. Whoever copies the page gets it without the element.
  */
 export function keepInPage(element: HTMLElement, onReturn: () => void): void {
+  element.style.userSelect = "none"
   const observer = new MutationObserver(() => {
     if (element.isConnected) return
     attach()

@@ -1,5 +1,6 @@
 import { parentPort, Worker } from "node:worker_threads"
 import { messageOf } from "../common/failure.ts"
+import { refuseStopped, stoppedBefore } from "./files/stopped.ts"
 
 /** What a worker's file offers: functions whose arguments and answers can be copied between threads. */
 export type WorkerTasks = Readonly<Record<string, (...args: never[]) => unknown>>
@@ -8,6 +9,8 @@ export interface CallLimit {
   readonly timeoutMs: number
   /** What the caller is told when the time is over. */
   readonly message: string
+  /** Ends the call, with the thread when it is at it already. */
+  readonly stop?: AbortSignal | undefined
 }
 
 interface PendingCall {
@@ -21,6 +24,8 @@ interface PendingCall {
 type Reply = { readonly answer: unknown } | { readonly failure: string }
 
 const IDLE_MS = 30_000
+/** A thread only works out what its caller writes. */
+const NOTHING_YET = "anything"
 
 /** Also those that were told to end and have not done so yet. */
 const running = new Set<Worker>()
@@ -57,9 +62,12 @@ export class WorkerThread<Tasks extends WorkerTasks> {
     limit?: CallLimit,
   ): Promise<Awaited<ReturnType<Tasks[Name]>>> {
     return new Promise((resolve, reject) => {
+      refuseStopped(limit?.stop, NOTHING_YET)
       // The worker's own file gives the types, so its answer is what the task answers.
       const settle = resolve as (answer: unknown) => void
-      this.#waiting.push({ task, args, limit, resolve: settle, reject })
+      const call = { task, args, limit, resolve: settle, reject }
+      limit?.stop?.addEventListener("abort", () => this.#stop(call))
+      this.#waiting.push(call)
       this.#next()
     })
   }
@@ -70,6 +78,14 @@ export class WorkerThread<Tasks extends WorkerTasks> {
     this.#worker = undefined
     void worker?.terminate()
     this.#settle((call) => call.reject(new Error(reason)))
+  }
+
+  /** Does nothing for one that has its answer. */
+  #stop(call: PendingCall): void {
+    const reason = stoppedBefore(NOTHING_YET)
+    const place = this.#waiting.indexOf(call)
+    if (call === this.#current) this.end(reason)
+    else if (place >= 0) this.#waiting.splice(place, 1)[0]?.reject(new Error(reason))
   }
 
   #next(): void {

@@ -83,7 +83,7 @@ export class WorkingFolder {
   writeFile(given: string, content: Uint8Array, mode = 0o666): Promise<void> {
     return this.#naming(given, "File", async () => {
       if (given.endsWith("/")) throw new Error(`${given} is the name of a folder, not of a file.`)
-      refuseStopped(this.stop)
+      refuseStopped(this.stop, given)
       const path = await this.checkedPath(given)
       await this.#makeFolder(dirname(path))
       await this.#reach(path, async (place, real) => {
@@ -94,7 +94,7 @@ export class WorkingFolder {
           const now = read && (await lstat(place, { bigint: true }).catch(unless("ENOENT")))
           if (read && !(now && versionOf(now) === read))
             throw new Error(`${given} was changed by another program meanwhile, so nothing was written. Read it again.`)
-          refuseStopped(this.stop)
+          refuseStopped(this.stop, given)
         }
         const check = (file: FileHandle, at: string) => this.#check(file, at)
         await replaceFile({ path: real, place, mode, check, mustBeAsRead }, content, old)

@@ -233,7 +233,7 @@ async function withNewerEdits(file: string, document: SavedDocument): Promise<Sa
 
 /** Answers the size. */
 async function write(file: string, { srcPath, content = "", stop }: SavedDocument): Promise<number> {
-  refuseStopped(stop)
+  refuseStopped(stop, "the document")
   if (!srcPath) {
     await writeAtomic(file, content)
     return Buffer.byteLength(content)

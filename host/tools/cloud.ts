@@ -122,7 +122,7 @@ export const cloudWrite = hostTool({
       throw rowsShown({ meta }, [answerOf({ ...stored, id })]) > 0 ? mustBeRead(name) : tooLong(name)
     }
     const { meant: content, note } = withKeysIn(made_from ?? "", given, secrets())
-    refuseStopped(stop)
+    refuseStopped(stop, "the document")
     const saved = recordOf(
       id
         ? await server().updateAutomationDoc(id, { content, made_from, ...(title && { title }) })

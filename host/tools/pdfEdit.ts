@@ -73,13 +73,15 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
       author: text('Who marks and comments. Default "Pelmora"; use the user\'s name when they review.'),
     },
     run({ path, edits, author }, context) {
-      const { folder } = context
+      const { folder, stop } = context
       const place = requireExt(folder.path(path), ".pdf", "edit_pdf")
+      const limit = { ...limitFor(path), stop }
+      const pdf: PdfCalls = { call: (task, args) => thread.call(task, args, limit) }
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, "PDF")
         await using others = new OtherFiles()
         const { meant, note } = await withOwnKeys(edits, path, context, async ({ fd }) => {
-          const { pages } = await thread.call("readPages", [fd], limitFor(path))
+          const { pages } = await pdf.call("readPages", [fd])
           // What runs over two lines is found as one.
           return pages.map(({ text }) => text.replaceAll("\n", " ")).join("\n")
         })
@@ -92,12 +94,12 @@ export function pdfToolsWith(thread: PdfCalls, willKeep: (path: string) => Promi
         }))
         for (const { from } of read) if (from) await others.open(folder, from)
         const options = { author, others: others.files }
-        const edited = await thread.call("editPdf", [file.fd, basename(place), read, options], limitFor(path))
+        const edited = await pdf.call("editPdf", [file.fd, basename(place), read, options])
         // Nothing brings back a page that became a picture, so the new file is checked before it takes the old one's place.
         const [check, facts] = await withTemporaryFile(basename(place), edited.document, async (copy) => {
           await using written = await open(copy)
-          const facts = await withWordsInPictures(thread, written, edited.facts)
-          return [await thread.call("verifyPdf", [written.fd, facts], limitFor(path)), facts] as const
+          const facts = await withWordsInPictures(pdf, written, edited.facts)
+          return [await pdf.call("verifyPdf", [written.fd, facts]), facts] as const
         })
         if (check.pages === undefined) throw new Error(`Nothing was changed: ${check.warnings}`)
         const staysInPlace = !edited.losesSignature || (await willKeep(place))

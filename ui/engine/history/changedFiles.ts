@@ -44,7 +44,7 @@ export async function changedFiles(
   return changed.filter((path) => !current.has(placeOf(path)))
 }
 
-/** The calls that have succeeded, each with the files that it names. */
+/** The calls that have run, each with the files that it names and has reached. */
 function finishedCalls(transcript: TurnTranscript) {
   // Each call is stored with its result, in the same order.
   const results = transcript.filter(({ role }) => role === "tool")
@@ -52,10 +52,11 @@ function finishedCalls(transcript: TurnTranscript) {
     .flatMap(({ tool_calls = [] }) => tool_calls)
     .flatMap(({ function: { name, arguments: written } }, index) => {
       const { ranAt, content } = results[index] ?? {}
-      if (!ranAt || String(content).startsWith("ERROR:")) return []
+      if (!ranAt) return []
       const args = recordOf(parseJson(written))
       const [from, to] = ranAt
+      const hasFailed = String(content).startsWith("ERROR:")
       const changesFiles = name === "run_tools" || /write|shell/.test(accessClassOf(name, args))
-      return [{ from, to, changesFiles, paths: pathArguments(name, args) }]
+      return [{ from, to, changesFiles, paths: hasFailed ? [] : pathArguments(name, args) }]
     })
 }

@@ -201,11 +201,10 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
 
   async function runCalls(calls: readonly ToolCall[], told: readonly ToolCall[]): Promise<void> {
     for (const [index, call] of calls.entries()) {
-      const from = Date.now()
-      const { text } = await toolRunner.runOneToolCall(call)
-      const ranAt = [from, Date.now()] as const
+      const { text, from } = await toolRunner.runOneToolCall(call)
+      const ranAt = from !== undefined && { ranAt: [from, Date.now()] as const }
       const content = await shapeToolResult(call.name, text, taskDigest, noShrink, onCost)
-      messages.push({ role: "tool", tool_call_id: told[index]!.id, content, ranAt })
+      messages.push({ role: "tool", tool_call_id: told[index]!.id, content, ...ranAt })
       if (callbacks.isAborted()) break
     }
     messages.push(...toolRunner.takeMedia())

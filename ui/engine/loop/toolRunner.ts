@@ -19,6 +19,8 @@ import { RoundMedia } from "./roundMedia.ts"
 interface ToolOutcome {
   readonly ok: boolean
   readonly text: string
+  /** When the call began to run, unless it never did. */
+  readonly from?: number
   readonly images?: readonly string[] | undefined
   /** What a script is not given as part of the text. */
   readonly notes?: readonly string[] | undefined
@@ -61,11 +63,12 @@ export function createToolRunner(
     if (callbacks.isAborted()) return ended(call, NOT_RUN)
     if (refusal !== null) return ended(call, { ok: false, text: refusal })
     callbacks.onToolBegin(call)
+    const from = Date.now()
     try {
       const isScript = call.name === "run_tools" && scriptTools.length > 0
-      return ended(call, isScript ? await runCallScript(call, args) : await runTool(call, args))
+      return ended(call, { ...(await (isScript ? runCallScript(call, args) : runTool(call, args))), from })
     } catch (error) {
-      return ended(call, { ok: false, text: `ERROR: ${messageOf(error)}` })
+      return ended(call, { ok: false, text: `ERROR: ${messageOf(error)}`, from })
     }
   }
 

@@ -62,16 +62,24 @@ function severalFit<Item extends { readonly id: string }>(
   return `"${wanted}" matches ${countOf(fitting.length, kind)} (${listed.join(" · ")}${more}) - pass the id of the one that is meant, or ask the user which one that is.`
 }
 
-/** Names for a question, with what tells an item apart where another one has its name or it was put away. */
-export function namesApart<Item extends { readonly id: string }>(
+/** What tells an item apart, where another one has its name or it was put away. */
+export function whatTellsApart<Item extends { readonly id: string }>(
   { items, nameOf, apart, isAside }: NamedThings<Item>,
+  item: Item,
+): string | undefined {
+  const hasNamesake = items.some((other) => other.id !== item.id && isSameName(nameOf(other), nameOf(item)))
+  return hasNamesake || isAside?.(item) ? inOneLine(apart(item)) : undefined
+}
+
+/** Names for a question, each with what tells it apart. */
+export function namesApart<Item extends { readonly id: string }>(
+  things: NamedThings<Item>,
   asked: readonly Item[],
 ): string {
-  const hasNamesake = (item: Item) =>
-    items.some((other) => other.id !== item.id && isSameName(nameOf(other), nameOf(item)))
   const named = asked.map((item) => {
-    const name = `"${inOneLine(nameOf(item))}"`
-    return hasNamesake(item) || isAside?.(item) ? `${name} (${inOneLine(apart(item))})` : name
+    const name = `"${inOneLine(things.nameOf(item))}"`
+    const note = whatTellsApart(things, item)
+    return note ? `${name} (${note})` : name
   })
   return named.join(", ")
 }

@@ -3,6 +3,7 @@ import { namesApart } from "../../../common/findNamed.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import { type GroupColor, groupColorNames } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
+import { namedProjects } from "../../state/namedProjects.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -12,7 +13,7 @@ import {
   requireConsent,
   textIn,
 } from "./assistantTool.ts"
-import { findGroup, type GroupPlace, namedProjects, resolveProjectRef } from "./references.ts"
+import { findGroup, type GroupPlace, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "recolor"] as const
 

@@ -5,6 +5,7 @@ import type { Project } from "../../../common/records/workspace.ts"
 import { choice, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { existingFolder } from "../../state/folders.ts"
+import { namedProjects } from "../../state/namedProjects.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -15,7 +16,7 @@ import {
   textIn,
 } from "./assistantTool.ts"
 import { riskOfFolder } from "./ownRights.ts"
-import { isWorkspaceChat, namedProjects, resolveProjectRef } from "./references.ts"
+import { isWorkspaceChat, resolveProjectRef } from "./references.ts"
 
 const ACTIONS = ["create", "rename", "delete", "set_folder", "open"] as const
 

@@ -4,6 +4,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { Project, TerminalSession } from "../../../common/records/workspace.ts"
 import { list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
+import { namedProjects } from "../../state/namedProjects.ts"
 import { findChatPlacement } from "../../state/placement.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import {
@@ -15,7 +16,7 @@ import {
   textsIn,
   unlessEmpty,
 } from "./assistantTool.ts"
-import { findGroup, namedProjects, resolveChatRef, resolveProjectRef, resolveTerminalRef } from "./references.ts"
+import { findGroup, resolveChatRef, resolveProjectRef, resolveTerminalRef } from "./references.ts"
 
 export const moveChats: AssistantTool = {
   schema: toolSchema(

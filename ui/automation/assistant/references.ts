@@ -7,6 +7,7 @@ import type { ChatGroup, Project, TerminalSession } from "../../../common/record
 import { searchForm } from "../../../common/searchFor.ts"
 import { hostedCatalog } from "../../models/hostedCatalog.ts"
 import { namedLibraryDocs } from "../../state/namedDocuments.ts"
+import { namedProjects } from "../../state/namedProjects.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 // Models name things by their id, by their title, or nearly so. Each of these answers nothing for a name that fits
@@ -41,17 +42,6 @@ export const resolveChatRef = (state: Chats, reference: string, isMeant?: (chat:
   findNamed(namedChats(state), reference, isMeant && { isMeant })
 
 const placeOf = ({ name, path }: Project) => (path ? `"${name}" (${path})` : `"${name}"`)
-
-export const namedProjects = ({ projects, chats }: Chats): NamedThings<Project> => ({
-  kind: "project",
-  items: projects,
-  nameOf: ({ name }) => name,
-  apart({ id, path }) {
-    const used = Object.values(chats).flatMap((chat) => (chat.projectId === id ? chat.updatedAt : []))
-    const lastUse = used.length > 0 ? `last used ${localMinute(Math.max(...used))}` : "no chats"
-    return `${path ? `folder ${path}` : "no folder"}, ${lastUse}`
-  },
-})
 
 export const resolveProjectRef = (state: Chats, reference: string): Project | undefined =>
   findNamed(namedProjects(state), reference, { partly: true })

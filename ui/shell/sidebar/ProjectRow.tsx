@@ -1,7 +1,9 @@
 import { ChevronDown, Folder, FolderOpen, Pencil, Trash2 } from "lucide-react"
 import { useId, useRef, useState } from "react"
+import { whatTellsApart } from "../../../common/findNamed.ts"
 import type { Project } from "../../../common/records/workspace.ts"
 import { AnchoredPopover, Button, cx, IconButton, RenameBox } from "../../kit/index.ts"
+import { namedProjects } from "../../state/namedProjects.ts"
 import { useAppStore } from "../../state/store.ts"
 import { deleteProjectText } from "./deleteProjectText.ts"
 import { useHeaderDrop } from "./headerDrop.ts"
@@ -121,5 +123,12 @@ function DeleteProjectButton({ project }: { project: Project }) {
 }
 
 function DeleteProjectText({ project, id }: { project: Project; id: string }) {
-  return <p id={id}>{useAppStore((state) => deleteProjectText(project, state.chats))}</p>
+  const text = useAppStore((state) => deleteProjectText(project, state.chats))
+  const apart = useAppStore((state) => whatTellsApart(namedProjects(state), project))
+  return (
+    <p id={id}>
+      {apart && <span className="apart">{apart}</span>}
+      {text}
+    </p>
+  )
 }

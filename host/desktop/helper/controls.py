@@ -24,6 +24,7 @@ FOCUS_S = 3
 MAX_DESELECTED = 50
 MAX_HOLDERS = 8
 MAX_WORDS = 60
+BUTTONS = {"button", "check box", "push button", "radio button", "toggle button"}
 NUMBER_S = 1
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
 UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
@@ -466,7 +467,7 @@ def beside(handle):
     item = item_of(handle)
     box = box_of(item)
     for holder in itertools.islice(parents(item), MAX_HOLDERS):
-        line, others = [], []
+        line, others, buttons = [], [], []
         for part, role, *_ in itertools.islice(walk(holder, 0, 1, None, ()), MAX_WORDS):
             if part == item or role == "password text" or not part.get_component_iface():
                 continue
@@ -475,8 +476,10 @@ def beside(handle):
             place = box_of(part)
             is_on_line = place.y < box.y + box.height and box.y < place.y + place.height
             (line if is_on_line else others).append(words.strip())
+            if is_on_line and role in BUTTONS:
+                buttons.append(name_of(part).strip())
         if any(line + others):
-            return " ".join(dict.fromkeys(filter(None, line if any(line) else others)))
+            return " ".join(dict.fromkeys(filter(None, (line if any(line) else others) + buttons)))
     return ""
 
 

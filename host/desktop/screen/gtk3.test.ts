@@ -204,7 +204,7 @@ Gtk.main()`
   const step = { type: "click", name: "Archive", window: "Letters" }
   for (const options of [{ screenshot: true }, { screenshot: false }]) {
     const { results } = await ask("act", { actions: [step], ...options })
-    const [, ben] = /(\d+) \(beside "Ben"\)/.exec(String(results[0]?.error)) ?? []
+    const [, ben] = /(\d+) \(beside "Ben", at \d+,\d+\)/.exec(String(results[0]?.error)) ?? []
     await done([{ type: "click", mark: Number(ben) }])
   }
   await done([{ type: "click", name: "Send", window: "Letters" }])

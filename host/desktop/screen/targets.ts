@@ -95,7 +95,7 @@ export class AlikeControls extends Error {
       if (isNew) caller.marks = [...caller.marks, control]
       const mark = caller.marks.findIndex(({ identity }) => identity === control.identity)
       const words = (await desktop.beside(control.handle)).replace(/\s+/g, " ").trim().slice(0, MAX_BESIDE)
-      told.push(`${mark}${words ? ` (beside "${words}")` : ` (at ${control.x},${control.y})`}`)
+      told.push(`${mark} (${words ? `beside "${words}", ` : ""}at ${control.x},${control.y})`)
     }
     return `${this.message} — say by \`mark\` which one is meant: ${told.join(", ")}`
   }

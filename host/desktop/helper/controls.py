@@ -26,6 +26,7 @@ MAX_HOLDERS = 8
 MAX_WORDS = 60
 BUTTONS = {"button", "check box", "push button", "radio button", "toggle button"}
 NUMBER_S = 1
+CELL_NAME = re.compile(r"[A-Z]{1,3}\d+")
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
 UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
 
@@ -242,8 +243,28 @@ def focused_in(frame):
 
 def caret_in(hwnd):
     """The text that has the caret in a window, and where; None when the program does not tell."""
-    texts = [item for item in focused_in(frame_of(windows.require(hwnd))[0]) if item.get_text_iface()]
+    focused = list(focused_in(frame_of(windows.require(hwnd))[0]))
+    for sheet in filter(is_sheet, focused):
+        refuse_typed(sheet)
+    texts = [item for item in focused if item.get_text_iface()]
     return (texts[-1], Atspi.Text.get_caret_offset(texts[-1])) if texts else None
+
+
+def typed_cell(sheet):
+    """The name of the cell that is being typed into. Until that is entered, its program tells only what it held before."""
+    document = sheet.get_parent()
+    last = document.get_child_at_index(document.get_child_count() - 1)
+    if not last or last == sheet or not any(has(part, State.FOCUSED) for part in children(last, most=1)):
+        return None
+    name = CELL_NAME.search(last.get_name())  # None for a text box that lies on the sheet
+    return name and name[0]
+
+
+def refuse_typed(sheet, cell=None):
+    """To select all there would end the word that the user is typing, and put the rest of it elsewhere."""
+    typed = typed_cell(sheet)
+    if typed and cell in (None, typed):
+        raise RuntimeError(f'nothing was copied: somebody is typing into "{typed}" — copy again once that is entered')
 
 
 def put_caret_back(item, place):
@@ -452,9 +473,11 @@ def number_in(text):
     return float(number), found[2].strip().lower(), len(number.partition(".")[2])
 
 
-def read(handle):
+def read(handle, is_all):
     """All of its text, and what is selected of it."""
     item = item_of(handle)
+    if is_all and item.get_role_name() == "table cell" and is_sheet(item.get_parent()):
+        refuse_typed(item.get_parent(), item.get_name())
     if not item.get_text_iface():
         return {"text": toolkit_of(item).text_shown_by(item), "selected": ""}
     text = text_of(item)

@@ -113,7 +113,8 @@ export interface ScreenDriver {
   choose(handle: string, entry: string): Promise<readonly Control[] | null>
   /** Answers false where the text has to come from the keyboard. */
   write(handle: string, text: string, replaces: boolean): Promise<boolean>
-  read(handle: string): Promise<{ readonly text: string; readonly selected: string }>
+  /** With `isAll` it fails for a cell that is being typed into. */
+  read(handle: string, isAll: boolean): Promise<{ readonly text: string; readonly selected: string }>
 
   /**
    * Takes mouse and keyboard if the user pauses, and answers whether it has. From then on their next key, or their hand on

@@ -102,7 +102,10 @@ test("a sheet that is copied, and a tab that is clicked behind its user's back, 
     options,
   )
   assert.match(String(copied?.text), /^10\t20\t\t\n10\t20/)
-  await desktop.display.run("xdotool", "key", "--delay", "40", "A", "n", "n", "a", "Return")
+  await desktop.display.run("xdotool", "key", "--delay", "40", "A", "n")
+  const [refused] = await desktop.act([{ type: "copy", all: true }], options)
+  assert.include(refused?.error, 'somebody is typing into "B4"')
+  await desktop.display.run("xdotool", "key", "--delay", "40", "n", "a", "Return")
   await desktop.done([{ type: "click", name: "Sheet1" }], options)
   assert.equal((await desktop.read("Sheets", { max: 600 })).B4?.value, "Anna")
   // As a sort leaves its table.

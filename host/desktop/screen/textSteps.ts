@@ -144,7 +144,7 @@ export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonReco
   }
 
   if (field && field.type !== "document web") {
-    const { text, selected } = await driver.read(field.handle)
+    const { text, selected } = await driver.read(field.handle, Boolean(step.all))
     const whole = desktop.scrub(text)
     // A part of a password could not be recognised.
     if (whole !== text) return cut(whole)

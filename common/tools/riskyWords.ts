@@ -1,8 +1,12 @@
-/** Words of a control that sends something away or takes something away. */
-const VERBS =
-  "send|submit|publish|pay|delete|remove(?![ -](?:(?:the|all|these|this|my|active|applied)[ -])*(?:filters?|formatting|search$))|discard|erase|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)"
+/** Words of a control that takes something away. */
+const TAKING =
+  "delete|remove(?![ -](?:(?:the|all|these|this|my|active|applied)[ -])*(?:filters?|formatting|search$))|discard|erase"
 
-/** The same, but as common in what people write and read about: "Your order", "Post office", "Buy milk". */
+/** Words of one that sends something away. */
+const SENDING =
+  "send|submit|publish|pay|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)"
+
+/** Both, but as common in what people write and read about: "Your order", "Post office", "Buy milk". */
 const TOPICS = "post|purchase|buy|order|transfer|archive|reply|forward|share|invite|checkout"
 
 /**
@@ -11,16 +15,19 @@ const TOPICS = "post|purchase|buy|order|transfer|archive|reply|forward|share|inv
  * (^…$), in front (^) or together with others; one that is harmless in another of these languages, only with what it acts
  * on: "Wissen" is a section of German newspapers, and "Transferir" a download in Portugal.
  */
-const VERBS_ELSEWHERE = rowsOf(`
+const TAKING_ELSEWHERE = rowsOf(`
+löschen | supprimer|effacer | eliminar|borrar|suprimir | eliminar|excluir|apagar|deletar | elimina|eliminare|cancella | verwijder|verwijderen|(?<=\\S )(?<!(?:das|mehr|mein|unser|zum?) )wissen$ | usuń|skasuj
+entfernen | retirer|enlever | quitar | ^remover | rimuovi|rimuovere | verwijderen | usuń
+verwerfen | abandonner | descartar | descartar | scarta | wijzigingen verwerpen|weggooien | odrzuć zmiany|porzuć
+`)
+
+const SENDING_ELSEWHERE = rowsOf(`
 senden|absenden|einsenden|versenden|(?:ab|ver)schicken | envoyer|expédier | enviar | enviar | invia|inviare|spedisci | verzenden|verzend|versturen|verstuur|sturen|^stuur$|^stuur (?:een )?bericht | wyślij|^prześlij$
 einreichen|übermitteln|abgeben | soumettre | presentar (?:la )?solicitud | submeter | invia | indienen|^dien in | złóż wniosek
 veröffentlichen|^posten$ | publier | publicar|postear | publicar|postar | ^pubblica | publiceren|publiceer|^plaatsen$|^plaats (?:een |je )?(?:reactie|bericht) | opublikuj|publikuj
 bezahlen|(?:jetzt|sofort|mit \\S+) zahlen | ^payer$|payer (?:avec|en|maintenant|mon|ma|par)|(?:et|à) payer | pagar | pagar | ^paga$|^paga (?:con|ora|subito|adesso)|e paga|pagare | betalen|^betaal$|betaal (?:nu|met)|en betaal | zapłać|płacę
 überweisen|überweisung (?:ausführen|beauftragen) | ^virer|(?:effectuer|valider) (?:le |un )?virement | transferir (?:dinero|fondos|saldo)|(?:hacer|realizar) (?:una )?transferencia | transferir (?:dinheiro|fundos)|(?:agendar|autorizar|concluir|efetuar|fazer|finalizar|realizar) (?:a |uma )?transferência | trasferisci|(?:effettua|esegui|fai) (?:il |un )?bonifico | overmaken|overboeken|^overschrijven$|^maak over | przelej|wykonaj przelew
 (?:bestellung|buchung|kauf|reservierung|zahlung) (?:abschließen|aufgeben) | (?:passer|valider|finaliser) .{0,6}(?:commande|réservation|paiement|achat) | (?:realizar|hacer|tramitar|finalizar|completar) .{0,3}(?:pedido|compra|reserva|pago) | (?:fazer|concluir) .{0,2}(?:encomenda|pedido|compra|reserva|pagamento) | (?:completa|concludi|effettua) .{0,3}(?:ordine|acquisto|pagamento|prenotazione) | (?:bestelling|betaling|boeking|reservering) (?:afronden|plaatsen) | złóż zamówienie
-löschen | supprimer|effacer | eliminar|borrar|suprimir | eliminar|excluir|apagar|deletar | elimina|eliminare|cancella | verwijder|verwijderen|(?<=\\S )(?<!(?:das|mehr|mein|unser|zum?) )wissen$ | usuń|skasuj
-entfernen | retirer|enlever | quitar | ^remover | rimuovi|rimuovere | verwijderen | usuń
-verwerfen | abandonner | descartar | descartar | scarta | wijzigingen verwerpen|weggooien | odrzuć zmiany|porzuć
 bereitstellen | déployer (?:en|sur) | desplegar en | implantar | esegui il deploy | uitrollen | wdróż
 (?<!auswahl )bestätigen | confirmer(?! \\S+ (?:choix|sélection)) | confirmar(?! (?:\\S+ )?sele) | confirmar(?! (?:\\S+ )?sele) | ^conferma(?!.* (?:scelt|selezion)) | (?<!(?:keuze|keuzes|selectie) )bevestigen|^bevestig(?!.* (?:keuze|selectie)) | potwierdź(?! (?:\\S+ )?wyb)
 `)
@@ -47,8 +54,8 @@ function rowsOf(table: string): string {
 const english = (words: string) => new RegExp(`(?<![\\p{L}\\d_])(?:${words})(?![\\p{L}\\d_])`, "iu")
 const elsewhere = (words: string) => new RegExp(`(?<![\\p{L}\\d])(?:${words})(?![\\p{L}\\d])`, "iu")
 
-export const DANGEROUS = english(`${VERBS}|${TOPICS}`)
-export const DANGEROUS_ELSEWHERE = elsewhere(`${BOOKING}|${VERBS_ELSEWHERE}|${TOPICS_ELSEWHERE}`)
+export const DANGEROUS = english(`${TAKING}|${SENDING}|${TOPICS}`)
+export const DANGEROUS_ELSEWHERE = elsewhere([BOOKING, TAKING_ELSEWHERE, SENDING_ELSEWHERE, TOPICS_ELSEWHERE].join("|"))
 
 const THE_SAME =
   "alle[ns]?|aktiven?|d[ae]s|de[nr]?|die|diese[nrs]?|meine|tou(?:te)?s|l[ae]s?|mes|ces|cette|du|tod[ao]s|los|el|mis|est[aeo]s?|[ao]s?|meus|tutt[ei]|i|gli|il|lo|quest[aei]|het|deze|mijn|wszystkie|te|moje"
@@ -71,13 +78,17 @@ const ALONG =
 /** Whoever writes to somebody gives no command to a program: "Please confirm", "Can you send it?" */
 const ASKING = "please|you|bitte|merci de|por favor|per favore|graag|proszę"
 
-const ALWAYS = `${english(VERBS).source}|${elsewhere(`${BOOKING}|${VERBS_ELSEWHERE}`).source}`
+const TAKES = `(?:${english(TAKING).source}|${elsewhere(TAKING_ELSEWHERE).source})`
+const SENDS = `(?:${english(SENDING).source}|${elsewhere(`${BOOKING}|${SENDING_ELSEWHERE}`).source})`
+
+const SHORT = `(?!(?:\\S+ ){3}|(?:.* )?(?:${ASKING}) ).*`
 
 /**
- * A text that is nothing but a command: "Reply all", "Jetzt bezahlen", but not "Your order" or "Buy milk". Beside a verb
- * that is always one there may be two other words: "Delete this project".
+ * Whether a title is a command. One that begins with what takes something away always is: "Remove the lamp from the cart".
+ * What sends or takes something away may have two words beside it, "Confirm payment", and a common topic none: "Reply all",
+ * but not "Your order" or "Buy milk".
  */
 export const COMMAND = new RegExp(
-  `^(?:(?:${ALONG}|${DANGEROUS.source}|${DANGEROUS_ELSEWHERE.source})(?: |$))+$|^(?!(?:\\S+ ){3}|(?:.* )?(?:${ASKING}) ).*(?:${ALWAYS})`,
+  `^(?:${SHORT})?${TAKES}|^${SHORT}${SENDS}|^(?:(?:${ALONG}|${DANGEROUS.source}|${DANGEROUS_ELSEWHERE.source})(?: |$))+$`,
   "iu",
 )

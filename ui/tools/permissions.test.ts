@@ -138,7 +138,7 @@ test.each([
   ["Pay now →", true],
   ["Delete Permanently", true],
   ["Place your order", true],
-  ["Delete this project", true],
+  ["× Remove the red lamp from your cart", true],
   ["Your order", false],
   ["Order 4711", false],
   ["Please confirm", false],

@@ -14,7 +14,7 @@ import {
   tagOf,
 } from "./elements.ts"
 import { __find, findField, findPressed, selectAll } from "./find.ts"
-import { checkKnown, controlAround, placeAt, rememberPlace, rowOf } from "./known.ts"
+import { checkKnown, controlAround, followPress, placeAt, rememberPlace, rowOf } from "./known.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
 
@@ -36,6 +36,7 @@ export async function findScript(target: Target): Promise<PageAnswer> {
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
   const row = rowOf(element, others)
   for (const other of others) rememberPlace(other)
+  followPress(element)
   return {
     ok: true,
     ...boxOf(element),
@@ -53,7 +54,8 @@ export function placeScript(x: number, y: number): PageAnswer {
   const element = controlAround(elementAt(x, y))
   if (!globals.__pmrPlaces) throw new NotFound("nothing of this page has been seen yet. Take a new screenshot.")
   const seen = placeAt(x, y)
-  if (seen) checkKnown(`the place (${x},${y})`, element, seen.known)
+  if (seen) checkKnown(`the place (${x},${y})`, element, seen.known, seen.element)
+  if (element) followPress(element)
   return element ? { ok: true, ...__desc(element), row: rowOf(element) } : { ok: true }
 }
 

@@ -27,6 +27,10 @@ export interface Known {
   readonly words: string
   /** Nothing less tells it from the others. Elsewhere what goes on changing is left out. */
   readonly isWhole: boolean
+  /** What it says itself. */
+  readonly own: string
+  /** The first text of the box that no other one has, such as a name. */
+  readonly lead: string
 }
 
 /** What a picture showed at a place. */
@@ -52,13 +56,42 @@ export function know(elements: readonly Element[]): readonly Known[] {
     const words = wordsOf(element, 0, false)
     groups.set(words, [...(groups.get(words) ?? []), element])
   }
-  const known = new Map([...groups.values()].flatMap(tellApart))
-  return elements.map((element) => known.get(element)!)
+  const told = new Map([...groups.values()].flatMap(tellApart))
+  const boxes = elements.map((element) => boxAround(element, told.get(element)!.up))
+  const texts = elements.map((element, n) => textsIn(element, boxes[n]!))
+  const holders = new Map<string, Element[]>()
+  for (const [n, held] of texts.entries()) {
+    for (const text of held) holders.set(text, [...(holders.get(text) ?? []), boxes[n]!])
+  }
+  return elements.map((element, n) => {
+    const box = boxes[n]!
+    const isOnlyHere = (text: string) =>
+      (holders.get(text) ?? []).every((other) => other.contains(box) || box.contains(other))
+    const own = wordsOf(element, 0, false)
+    return { ...told.get(element)!, own, lead: [...texts[n]!].find(isOnlyHere) ?? "" }
+  })
 }
 
+const MAX_TEXTS = 20
+
+/** The first texts of the box, and of what stands beside a field. */
+function textsIn(element: Element, box: Element): ReadonlySet<string> {
+  const texts = new Set<string>()
+  for (const part of [box, ...((element as HTMLInputElement).labels ?? [])]) {
+    const walker = document.createTreeWalker(part, NodeFilter.SHOW_TEXT)
+    while (texts.size < MAX_TEXTS && walker.nextNode()) {
+      const { data, parentElement } = walker.currentNode as Text
+      if (/\p{L}/u.test(plain(data, false)) && !parentElement?.matches("script, style")) texts.add(plain(data, true))
+    }
+  }
+  return texts
+}
+
+type Told = Omit<Known, "own" | "lead">
+
 /** Goes outwards from controls of the same words, until what is around each of them tells it from the others. */
-function tellApart(group: readonly Element[]): readonly (readonly [Element, Known])[] {
-  const known: [Element, Known][] = []
+function tellApart(group: readonly Element[]): readonly (readonly [Element, Told])[] {
+  const known: [Element, Told][] = []
   let open = group.map((element, n) => ({ element, beside: [group[n - 1], group[n + 1]] }))
   for (let up = 0; open.length > 0; up++) {
     const words = open.map(({ element }) => wordsOf(element, up, false))
@@ -90,7 +123,15 @@ function wordsOf(element: Element, up: number, isWhole: boolean): string {
 
 /** Figures go on counting, and "just now" becomes "2 minutes ago". */
 const plain = (text: string, isWhole: boolean) =>
-  (isWhole ? text : text.replace(/[\d.,:%€$£+−-]+/g, " ").replace(AGES, " ")).replace(/\s+/g, " ").trim()
+  (isWhole
+    ? text
+    : text
+        .replace(/(\d\s+\p{L}+?)s\b/gu, "$1")
+        .replace(/[\d.,:%€$£+−-]+/g, " ")
+        .replace(AGES, " ")
+  )
+    .replace(/\s+/g, " ")
+    .trim()
 
 const AGES = /\b(?:just now|(?:an? )?(?:few )?(?:sec(?:ond)?|min(?:ute)?|hour|day)s? ago|[smhd])\b/gi
 
@@ -103,12 +144,43 @@ function boxAround(element: Element, up: number): Element {
 }
 
 /** Fails when the element says something else by now. */
-export function checkKnown(name: string, element: Element | null, { up, words, isWhole }: Known): void {
+export function checkKnown(name: string, element: Element | null, known: Known, seen = element): void {
+  const { up, words, isWhole } = known
   const now = element ? wordsOf(element, up, isWhole) : ""
-  if (now === words) return
+  if (now === words || (element && element === seen && isStill(element, known))) return
   const [was, is] = [words, now].map((text) => `"${shortened(text, 120)}"`)
   throw new NotFound(`${name} was ${was} and is ${is} by now: the page has changed. Take a new screenshot with marks.`)
 }
+
+/** States change, names stay. But where its old words stand on another control by now, the list has moved. */
+function isStill(element: Element, { up, words, isWhole, own, lead }: Known): boolean {
+  if (!lead || !textsIn(element, boxAround(element, up)).has(lead)) return false
+  if (up > 0 && wordsOf(element, 0, false) !== own) return false
+  const others = [...(globals.__pmrMarks ?? []), ...(globals.__pmrPlaces ?? []).map((place) => place.element)]
+  return !others.some((one) => one !== element && one.isConnected && wordsOf(one, up, isWhole) === words)
+}
+
+/** A button may say something else once it is pressed, as "Play" does, and is meant all the same. */
+export function followPress(element: Element): void {
+  if (!element.matches(BUTTONS)) return
+  const learn = (known: Known): Known => {
+    const { up, isWhole } = known
+    const texts = textsIn(element, boxAround(element, up))
+    const lead = up === 0 ? ([...texts][0] ?? "") : known.lead
+    if (up > 0 && !texts.has(lead)) return known
+    return { up, isWhole, lead, words: wordsOf(element, up, isWhole), own: wordsOf(element, 0, false) }
+  }
+  const learnAll = () => {
+    const marks = globals.__pmrMarks ?? []
+    globals.__pmrKnown = globals.__pmrKnown?.map((known, n) => (marks[n] === element ? learn(known) : known))
+    globals.__pmrPlaces = globals.__pmrPlaces?.map((place) =>
+      place.element === element ? { ...place, known: learn(place.known) } : place,
+    )
+  }
+  element.addEventListener("click", () => setTimeout(learnAll, PRESSED_MS), { once: true })
+}
+
+const PRESSED_MS = 120
 
 /** What tells a control from others that are called the same. */
 export function rowOf(element: Element, others: readonly Element[] = []): string {

@@ -51,10 +51,11 @@ export async function withWordsInPictures(
   }
   const doubtful = small.slice(MAX_SMALL)
   for (const picture of small.slice(0, MAX_SMALL)) {
-    const drawn = await thread.call("drawPartToRead", [file.fd, picture.page, picture.box])
+    const drawn = await thread.call("drawPartToRead", [file.fd, picture.pages[0], picture.box])
     const readings = await Promise.all(readers.map((one) => one.readWithCare(drawn)))
     const seen = readings.map((reading) => reading.seen).join("\n")
-    for (const wording of wordings) if (shows(seen, wording)) visible.push({ wording, page: picture.page })
+    for (const wording of wordings)
+      if (shows(seen, wording)) visible.push(...picture.pages.map((page) => ({ wording, page })))
     if (/\p{L}{3}/u.test(seen) && !readings.some(({ confidence }) => confidence >= SURE)) doubtful.push(picture)
   }
   const read = scans.filter(({ page, isWhole }) => isWhole && !unreadPages.includes(page)).map(({ page }) => page)
@@ -62,7 +63,7 @@ export async function withWordsInPictures(
   return { ...facts, visibleWords: visible, unreadPages: unreadPages.sort((a, b) => a - b), scannedPages }
 }
 
-const pagesOf = (pictures: readonly SmallPicture[]): number[] => [...new Set(pictures.map(({ page }) => page))]
+const pagesOf = (pictures: readonly SmallPicture[]): number[] => [...new Set(pictures.flatMap(({ pages }) => pages))]
 
 /** Reads a page in the direction in which it has text. Is not sure when it has none in any, but something else. */
 async function readUpright(

@@ -11,12 +11,14 @@ test("a page that is drawn as a whole is a picture as far as there are pictures 
   const document = await PDFDocument.create()
   const [text] = await document.embedPdf(fixture("agreement"))
   const [scan] = await document.embedPdf(fixture("scan"))
-  // A page of text, a scan, and a text with a small picture.
+  // A page of text, a scan, and two texts with the same small picture.
   document.addPage([600, 800]).drawPage(text!, { width: 600, height: 800 })
   document.addPage([600, 800]).drawPage(scan!, { width: 600, height: 800 })
   const page = document.addPage([600, 800])
   page.drawPage(text!, { width: 600, height: 800 })
   page.drawPage(scan!, { x: 400, y: 700, width: 60, height: 80 })
+  document.addPage([600, 800]).drawPage(text!, { width: 600, height: 800 })
+  document.getPage(3).drawPage(scan!, { x: 100, y: 700, width: 60, height: 80 })
 
   const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -24,7 +26,12 @@ test("a page that is drawn as a whole is a picture as far as there are pictures 
   const { pages, small } = await pdfTasks.picturePages(openSync(join(folder, "drawn.pdf"), "r"))
   assert.deepEqual(pages, [{ page: 2, isWhole: true }])
   assert.deepEqual(
-    small.map(({ page, box }) => [page, ...box.map(Math.round)]),
-    [[3, 400, 700, 460, 780]],
+    small.map(({ pages, box }) => [pages, box.map(Math.round)]),
+    [
+      [
+        [3, 4],
+        [400, 700, 460, 780],
+      ],
+    ],
   )
 })

@@ -11,9 +11,9 @@ export interface PicturePage {
   readonly isWhole: boolean
 }
 
-/** A picture that takes only a little of its page. */
+/** A picture that takes only a little of its pages, and where it stands on the first of them. */
 export interface SmallPicture {
-  readonly page: number
+  readonly pages: readonly [number, ...number[]]
   readonly box: Box
 }
 
@@ -29,8 +29,7 @@ export async function picturePages(
   const numbers = Array.from({ length: count }, (_, index) => index + 1)
   const layers = await texts.layersOf(numbers)
   const pages: PicturePage[] = []
-  const small: SmallPicture[] = []
-  const known = new Set<string>()
+  const small = new Map<string, { readonly pages: [number, ...number[]]; readonly box: Box }>()
   for (const [index, { normRaw }] of layers.entries()) {
     const page = index + 1
     using glyphs = await texts.glyphsOf(page)
@@ -44,12 +43,13 @@ export async function picturePages(
     for (const { box, keys } of wholePictures(glyphs.pictures())) {
       const [left, bottom, right, top] = box
       const key = keys.join()
-      if ((right - left) * (top - bottom) < LEAST_SIDE ** 2 || known.has(key)) continue
-      known.add(key)
-      small.push({ page, box })
+      if ((right - left) * (top - bottom) < LEAST_SIDE ** 2) continue
+      const known = small.get(key)
+      if (!known) small.set(key, { pages: [page], box })
+      else if (known.pages.at(-1) !== page) known.pages.push(page)
     }
   }
-  return { pages, small }
+  return { pages, small: [...small.values()] }
 }
 
 interface WholePicture {

@@ -133,7 +133,8 @@ test("fills fields, goes through the history, and stops at twelve steps", async 
   await act([{ type: "back" }, { type: "back" }])
   const { url } = await ask("act", "chat", { actions: [{ type: "forward" }], screenshot: false })
   assert.equal(url, `${site.address}/account`)
-  assert.lengthOf(await act(Array(13).fill({ type: "wait", ms: 0 })), 12)
+  const waits = await act(Array(13).fill({ type: "wait", ms: 0 }))
+  assert.deepEqual([waits.length, waits[11]?.ok, waits[12]?.skipped], [13, true, true])
 })
 
 const failures: readonly [step: Record<string, unknown>, error: string][] = [
@@ -236,6 +237,7 @@ const typed: readonly [step: Record<string, unknown>, held: unknown, error?: str
   [{ type: "keys", match: "Hour", text: "9:15 pm" }, "21:15"],
   [{ type: "keys", match: "Amount", text: "12,5" }, "", "in the form 1200.5"],
   [{ type: "keys", match: "Amount", text: "12" }, "12"],
+  [{ type: "type", match: "Colour", text: "#FF0000" }, "#ff0000"],
   [{ type: "keys", match: "First", text: "345" }, "345"],
   [{ type: "keys", match: "Digits", text: "abc" }, "", "took nothing of what was typed"],
   [{ type: "type", match: "Letter", text: "Dear Ann,\n\nGrüße 👋\nBen" }, "Dear Ann,\n\nGrüße 👋\nBen"],

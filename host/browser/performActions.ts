@@ -54,9 +54,13 @@ export async function performActions(
   hooks: ActionHooks = {},
 ): Promise<readonly BrowserActionResult[]> {
   const results: BrowserActionResult[] = []
-  for (const step of listOf(steps).slice(0, MAX_ACTIONS).map(recordOf)) {
+  for (const [n, step] of listOf(steps).map(recordOf).entries()) {
     const name = stepType(step)
     const action = name || "(none)"
+    if (n >= MAX_ACTIONS) {
+      results.push({ action, ok: false, skipped: true, error: TOO_MANY })
+      continue
+    }
     if (stop.aborted || (hasFailed(results) && !LOOKING.includes(name))) {
       results.push({ action, ok: false, skipped: true })
       continue
@@ -85,6 +89,8 @@ export async function performActions(
   }
   return results
 }
+
+const TOO_MANY = `Not done: one call does ${MAX_ACTIONS} steps at most. Send the rest in another one.`
 
 export const hasFailed = (results: readonly BrowserActionResult[]): boolean => results.some(({ ok }) => ok !== true)
 

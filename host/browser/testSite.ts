@@ -175,7 +175,7 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
 const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <main><p>Room $19<sup>99</sup>, was <s>$80</s>$60</p><p>Bed <b style="font-size: 20px">$24<i style="font-size: 9px; vertical-align: top">50</i></b></p></main>
 <input type="date" aria-label="Day"> <input type="time" aria-label="Hour"> <input type="number" aria-label="Amount">
-<input aria-label="Digits" oninput="value = value.replace(/\\D/g, '')">
+<input type="color" aria-label="Colour"> <input aria-label="Digits" oninput="value = value.replace(/\\D/g, '')">
 <div contenteditable="true" aria-label="Letter"><div>old</div></div>
 <div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
 <button onclick="setTimeout(() => first.focus(), 150)">Guests</button>

@@ -74,14 +74,17 @@ async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promis
   const answer = await browser.act?.(page, { actions, full_page, screenshot, marks })
   if (!answer?.ok) return toolError(answer?.error || "The actions could not be run.")
   const results = listOf(answer.results).map(recordOf)
-  const failed = results.filter(({ ok }) => ok === false).length
-  const isCut = results.some(({ skipped }) => skipped === true)
+  // One that says why it was skipped came after the last that a call does.
+  const isOver = ({ skipped, error }: JsonRecord) => skipped === true && Boolean(error)
+  const failed = results.filter((result) => result.ok === false && !isOver(result)).length
+  const isCut = results.some((result) => result.skipped === true && !isOver(result))
   return shownPage(answer, ({ hasImage, hasMarks }) => [
     answer.stopped === true && "The user pressed Stop. What is marked as skipped has not been done.",
     failed > 0 &&
       !answer.stopped &&
       `${failed} of ${results.length} actions did not succeed — see \`results\`. If a selector missed, take a screenshot with \`marks: true\` and target by \`mark\`, or call browser_read with mode "elements", instead of guessing again.`,
     isCut && !answer.stopped && "What is marked as skipped has not been done, since a step before it had failed.",
+    results.some(isOver) && "The last steps were too many for one call and have not been done.",
     hasMarks && BROWSER_MARKS_NOTE,
     hasImage && BROWSER_AFTER_ACTIONS_NOTE,
   ])

@@ -18,7 +18,8 @@ export function inFormOf(field: Element, text: string): string | undefined {
   probe.type = (field as HTMLInputElement).type
   const [day, time] = [dayIn(text.trim()), timeIn(text.trim())]
   const meant = { date: day, "datetime-local": day && time && `${day}T${time}`, month: day?.slice(0, 7), time }
-  return [text.trim(), meant[probe.type as keyof typeof meant]].find((one) => {
+  // Colours are kept in small letters.
+  return [text.trim(), text.trim().toLowerCase(), meant[probe.type as keyof typeof meant]].find((one) => {
     probe.value = one ?? ""
     return probe.value === one
   })

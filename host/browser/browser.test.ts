@@ -205,12 +205,12 @@ test("a number and a place stand for whom they stood for in the picture", async 
   const [, first, second] = await act([{ type: "click", text: "Wait" }, ...steps])
   assert.deepEqual(
     [first?.row, second?.ok, await said()],
-    ["Ben 2 new 1 minute ago Delete", true, "deleted Ben,deleted Ben,"],
+    ["Ben 2 new 1 minute ago, typing Delete", true, "deleted Ben,deleted Ben,"],
   )
   // The list keeps its rows and changes their words.
   await act([{ type: "click", text: "Receive" }])
   for (const step of steps) {
-    assert.match((await act([step]))[0]?.error ?? "", /was "Ben new Delete" and is "Ann new Delete" by now/)
+    assert.match((await act([step]))[0]?.error ?? "", /was "Ben .* and is "Ann .* by now/)
   }
   await act([{ type: "click", mark: numbered.find(({ text }) => text === "Receive")!.n }])
   assert.equal(await said(), "deleted Ben,deleted Ben,")

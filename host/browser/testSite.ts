@@ -156,13 +156,13 @@ const PRICES = `<!doctype html><title>Prices</title>
 const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
 <input placeholder="Search" oninput="setTimeout(find, 400)"> <button onclick="say('to ' + reader)">Write</button>
 <button onclick="names.unshift('New'); draw()">Receive</button>
-<button onclick="for (const age of document.querySelectorAll('i')) age.textContent = '1 minute ago'">Wait</button>
+<button onclick="for (const age of document.querySelectorAll('i')) age.textContent = '1 minute ago, typing'">Wait</button>
 <div id="list"></div><output></output>
 <script>
   const say = (text) => { document.querySelector("output").textContent += text + "," }
   const names = ["Ann", "Ben", "Cem"]
   let reader = "nobody"
-  list.innerHTML = names.map((_, n) => "<div><b></b> <span>" + (n + 1) + " new</span> <i style='display: inline-block; width: 120px'>just now</i> <button onclick='say(\\"deleted \\" + names[" + n + "])'>Delete</button></div>").join("")
+  list.innerHTML = names.map((_, n) => "<div><b></b> <span>" + (n + 1) + " new</span> <i style='display: inline-block; width: 150px'>just now</i> <button onclick='say(\\"deleted \\" + names[" + n + "])'>Delete</button></div>").join("")
   const draw = () => list.querySelectorAll("b").forEach((name, n) => { name.textContent = names[n] })
   const find = () => {
     const { value } = document.querySelector("input")

@@ -104,8 +104,10 @@ function takes(element: Element, hit: Element): boolean {
   return (element instanceof HTMLLabelElement && element.control === hit) || showsValueOf(element, hit)
 }
 
-/** Nothing fits into an input, so kits lay its value over it, in a box that holds no other control. */
+/** Nothing fits into an input, so kits lay its value over it, in a box that holds no other control, or in parts to fill in. */
 function showsValueOf(element: Element, hit: Element): boolean {
+  const isPart = hit.matches("[role=spinbutton]") && element.parentElement?.contains(hit)
+  if (isPart && (element as HTMLElement).tabIndex < 0) return true
   if (!(element instanceof HTMLInputElement) || getComputedStyle(hit).cursor === "auto") return false
   let box = element.parentElement
   while (box && !box.contains(hit)) box = box.parentElement

@@ -445,6 +445,8 @@ test("a page whose blocks are drawn between other lines is told apart from one w
   const jobs = heads([680, "Engineer"], [668, "in York"], [620, "University"])
   assert.isTrue(isOutOfOrder(page(...heads([700, "Experience"], [640, "Education"], [600, "Languages"]), ...jobs)))
   assert.isFalse(isOutOfOrder(page(...heads([700, "Ann Lee"], [600, "Page one"]), ...jobs)))
+  const amounts: Piece[][] = [[[100, "900.00", { y: 700 }]], [[100, "180.50", { y: 688 }]]]
+  assert.isTrue(isOutOfOrder(page([[0, "Salary"]], [[0, "Overtime"]], ...amounts, [[200, "Tax", { y: 700 }]])))
 })
 
 const paragraphs: [string, string[], string][] = [

@@ -1,4 +1,6 @@
+import { entriesApart } from "./besideEntries.ts"
 import { withCentredCells } from "./centredCells.ts"
+import type { DrawnLine } from "./drawnLines.ts"
 import { areOneText } from "./foldText.ts"
 import { isIn } from "./lateCells.ts"
 import { facingTheirTable, joined, rowsIn } from "./tableColumns.ts"
@@ -30,14 +32,16 @@ export function readableText(runs: readonly PdfTextRun[], joinsLines = false): s
 const seenLines = (runs: readonly PdfTextRun[]): TextLine[] => withCentredCells(facingTheirTable(linesIn(runs)))
 
 /**
- * Whether the file draws lines between others that stood there already, in several places: then what belongs together is
- * read apart. Headers and footers can come first, and tables are read by their columns.
+ * Whether the file draws lines between others that stood there already, in several places, or amounts apart from their
+ * words: then what belongs together is read apart. Headers and footers can come first, and tables are read by their columns.
  */
 export function isOutOfOrder(runs: readonly PdfTextRun[]): boolean {
   const lines = seenLines(runs)
+  const rows = rowsIn(lines)
+  const isInTable = ({ y }: DrawnLine) => lines.some((line) => rows.get(line) === "" && line.y === y)
+  if (entriesApart(runs).some((column) => !column.some(isInTable))) return true
   const back = lines.findIndex((line, index) => lines.slice(0, index).some((other) => isAbove(line, other)))
   if (back < 0) return false
-  const rows = rowsIn(lines)
   const isText = (line: TextLine) => rows.get(line) !== "" && line.words.some(({ text }) => /\p{L}{2}/u.test(text))
   const first = lines.slice(0, back).filter(isText)
   const places = lines.slice(back).flatMap((line) => {

@@ -27,13 +27,15 @@ test("a long linked chat answers from all that was said, in portions", async () 
   )
 })
 
-test("of a chat that went on after its summary, all that followed is read, and half a briefing is not taken for one", async () => {
+test("of a chat that went on after its summary, that, the user's own words and all that followed are read, and half a briefing is not taken for one", async () => {
   const compaction = { summary: "They build a house.", through: 50, at: 0 }
-  const [condensed, asked] = await consult({ compaction }, [
+  const [first, second, asked] = await consult({ compaction }, [
+    { text: "It costs 80." },
     { text: "It co", finish: "content_filter" },
     { text: "90" },
   ])
-  assert.match(condensed!, /They build a house\.\n\nUser: 49 word [\s\S]*The price is 90\.$/)
+  assert.match(first!, /They build a house\.[\s\S]*1\. The price is 80\./)
+  assert.match(second!, /The price is 90\.$/)
   assert.match(asked!, /a summary of its beginning and nothing of the \d+ messages before, from this chat/)
-  assert.match(asked!, /<conversation>\nSummary .+\nThey build a house\.[\s\S]*The price is 90\.\n<\/conversation>/)
+  assert.match(asked!, /They build a house\.[\s\S]*The price is 90\.\n<\/conversation>/)
 })

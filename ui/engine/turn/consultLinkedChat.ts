@@ -14,6 +14,7 @@ import { addHelperCost } from "../../state/chatCost.ts"
 import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
+import { compactionSummaryMessage, keptUserMessages } from "../compaction/summaryMessage.ts"
 import { consultedChatSystemPrompt } from "../fences/linkedChats.ts"
 import { buildModelHistory } from "../history/modelHistory.ts"
 import { withSenders } from "../history/withSenders.ts"
@@ -120,16 +121,19 @@ async function briefing(chat: Chat, condense: (text: string) => Promise<string>)
   if (whole.length <= TRANSCRIPT_CHARS) return { text: whole, kind: "the full conversation" }
   // Of what was cleared since, nobody is told.
   const folded = (chat.compaction?.through ?? 0) - (chat.messages.length - messages.length)
-  const summary = folded < 0 ? "" : (chat.compaction?.summary ?? "")
+  const own = keptUserMessages(withSenders(chat, messages.slice(0, Math.max(0, folded))))
+  const summary = folded >= 0 && chat.compaction?.summary ? compactionSummaryMessage(chat.compaction.summary, own) : ""
   const later = said(summary ? folded : 0)
-  const portions = inPortions(withSummary(summary, later), CONDENSE_INPUT_CHARS)
+  const text = withSummary(summary, later)
+  if (text.length <= TRANSCRIPT_CHARS) return { text, kind: "the conversation, with a summary of its beginning," }
+  const portions = inPortions(text, CONDENSE_INPUT_CHARS)
   const condensed = await mapWithConcurrency(portions, PORTIONS_AT_ONCE, condense).catch(() => [])
   if (condensed.length) return { text: condensed.join("\n\n"), kind: "a briefing on the conversation, in its order," }
   return newestPart(later, summary, TRANSCRIPT_CHARS)
 }
 
 const withSummary = (summary: string, later: readonly string[]) =>
-  [...(summary ? [`Summary of the earlier conversation:\n${summary}`] : []), ...later].join("\n\n")
+  [...(summary ? [summary] : []), ...later].join("\n\n")
 
 /** The summary, and as many of the newest messages as fit. */
 function newestPart(later: readonly string[], summary: string, maxChars: number): Briefing {

@@ -1,7 +1,8 @@
 import { nanoid } from "nanoid"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
-import { stepInstructions } from "../../../common/workflows.ts"
+import { inOneLine } from "../../../common/tools/visibleText.ts"
+import { isGivenFile, stepInstructions } from "../../../common/workflows.ts"
 import { useAppStore } from "../../state/store.ts"
 import { modelNamed, quoted, textIn, textsIn } from "../assistant/assistantTool.ts"
 import { ASSISTANT_DEFAULT_MODEL } from "./workflowToolSchemas.ts"
@@ -70,6 +71,32 @@ export function guardedStepsDropped(given: readonly unknown[], before: readonly 
   )
   if (given.length === 0 || dropped.length === 0) return undefined
   return `Gone with their steps are the approval or the limit to some documents that the user had set for ${quoted(dropped.map(({ title }) => title))}.`
+}
+
+/** Nothing when no step of another name, with other instructions, has anything of the one that stood at its place. */
+export function passedOnByPlace(given: readonly unknown[], before: readonly WorkflowStep[]): string | undefined {
+  const formers = formerSteps(given, before)
+  const passed = given.map(recordOf).flatMap((step, at) => {
+    const former = formers[at]
+    const title = textIn(step, "title")
+    if (!former || !title || isSameName(title, former.title) || !hasOtherTask(step, former)) return []
+    const { requiresApproval, docPermissions, outputFile = "" } = former
+    const keepsFile = !textIn(step, "output_file") && !textsIn(step, "clear").includes("output_file")
+    const things = [
+      requiresApproval ? "approval" : "",
+      docPermissions?.confine ? "limit to some documents" : "",
+      keepsFile && !isGivenFile(outputFile) ? inOneLine(outputFile) : "",
+    ].filter(Boolean)
+    if (things.length === 0) return []
+    return `${quoted([title])} now has the ${things.join(" and ")} of ${quoted([former.title])}.`
+  })
+  return passed.join(" ") || undefined
+}
+
+function hasOtherTask(step: JsonRecord, former: WorkflowStep): boolean {
+  const told = [step, ...listOf(step.agents).map(recordOf)].map((one) => textIn(one, "instructions")).filter(Boolean)
+  const before = [stepInstructions(former), ...(former.agents ?? []).map(({ instructions }) => instructions)]
+  return told.length > 0 && !before.some((text) => told.includes(text.trim()))
 }
 
 /** Nothing when every output that the steps name by its variable is still given out by one of them. */

@@ -139,7 +139,12 @@ test("approval and limits outlive a new title or new instructions, and are named
     "a!",
     1,
   ])
-  assert.deepEqual(await change({ title: "Draft", instructions: "Draft them" }, send), [undefined, "a!", 1])
+  assert.deepEqual(await change({ title: "Draft" }, send), [undefined, "a!", 1])
+  assert.deepEqual(await change({ title: "Find debtors", instructions: "Find" }, send), [
+    '"Find debtors" now has the approval and limit to some documents of "Letters". Tell the user.',
+    "a!",
+    1,
+  ])
   assert.deepEqual(await change({ title: "Look", instructions: "Look" }, { title: "Letters" }, send), [
     undefined,
     9,

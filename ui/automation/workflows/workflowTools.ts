@@ -9,7 +9,7 @@ import { listAutomations } from "../../state/workflowSchedules.ts"
 import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { isByHand } from "../cloud/automationForm.ts"
 import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
-import { buildSteps, guardedStepsDropped, isSameName, outputsDropped } from "./givenSteps.ts"
+import { buildSteps, guardedStepsDropped, isSameName, outputsDropped, passedOnByPlace } from "./givenSteps.ts"
 import { filesOfOthers } from "./outputFiles.ts"
 import {
   createWorkflowSchema,
@@ -92,7 +92,7 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }
   const before = existing?.steps ?? []
-  const dropped = guardedStepsDropped(given, before)
+  const changed = [guardedStepsDropped(given, before), passedOnByPlace(given, before)].filter(Boolean).join(" ")
   const built = buildSteps(given, before)
   const steps = built.length > 0 ? withOwnFiles(built, existing) : before
   const problem = given.length > 0 ? stepProblem(steps) : undefined
@@ -119,7 +119,7 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     steps: steps.length,
     warning: twin
       ? twinWarning(twin)
-      : [dropped && `${dropped} Tell the user.`, outputsDropped(steps, before)].filter(Boolean).join(" ") || undefined,
+      : [changed && `${changed} Tell the user.`, outputsDropped(steps, before)].filter(Boolean).join(" ") || undefined,
     schedule: existing && (await isScheduleBehind(workflow)) ? OLDER_STEPS : undefined,
     note: saved.ok
       ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`

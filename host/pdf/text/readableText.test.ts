@@ -492,8 +492,8 @@ const paragraphs: [string, string[], string][] = [
   ],
   [
     "so do the points of a list whose dots are no text",
-    ["I have read the terms.", "Send me the price list."],
-    "I have read the terms.\nSend me the price list.",
+    ["I have read the terms", "Send me the price list.", "Call me in the morning"],
+    "I have read the terms\nSend me the price list.\nCall me in the morning",
   ],
   [
     "a short text goes on with a small letter",

@@ -126,8 +126,7 @@ function isSameParagraph(lines: readonly TextLine[], index: number): boolean {
   let right = Math.max(before.x1, line.x1)
   let least = step
   const isLong = right - Math.min(before.x0, line.x0) > SHORT * line.size
-  const isOpen = isSmall(before.words.at(-1)!) && !/[.!?:;]$/.test(before.words.at(-1)!.text)
-  let isText = isLong || isSmall(line.words[0]!) || isOpen
+  let isText = isLong || isSmall(line.words[0]!)
   // The lines around them tell how wide the text is and how close its lines are.
   for (const direction of [-1, 1]) {
     let isWithin = true

@@ -99,15 +99,27 @@ function hasOtherTask(step: JsonRecord, former: WorkflowStep): boolean {
   return told.length > 0 && !before.some((text) => told.includes(text.trim()))
 }
 
-/** Nothing when every output that the steps name by its variable is still given out by one of them. */
-export function outputsDropped(steps: readonly WorkflowStep[], before: readonly WorkflowStep[]): string | undefined {
-  const told = JSON.stringify(steps).replaceAll(/\s+\}\}/g, "}}")
+/** Nothing when every output that the steps name by its variable is still given out by one of them, and every file written. */
+export function outputsDropped(
+  steps: readonly WorkflowStep[],
+  given: readonly unknown[],
+  before: readonly WorkflowStep[],
+): string | undefined {
+  const text = JSON.stringify(steps).replaceAll(/\s+\}\}/g, "}}")
   const names = before.flatMap(({ outputVar }) => outputVar ?? [])
   const missing = names.filter(
-    (name) => told.includes(`var.${name}}}`) && !steps.some(({ outputVar }) => outputVar === name),
+    (name) => text.includes(`var.${name}}}`) && !steps.some(({ outputVar }) => outputVar === name),
   )
-  if (missing.length === 0) return undefined
-  return `No step has the output_var ${quoted(missing)} any more, so what names it gets nothing: give it to the step that is meant.`
+  const formers = formerSteps(given, before)
+  const cleared = formers.filter((_, at) => textsIn(recordOf(given[at]), "clear").includes("output_file"))
+  const files = before.flatMap((step) => (cleared.includes(step) ? [] : (step.outputFile ?? [])))
+  const unwritten = files.filter((file) => !isGivenFile(file) && !steps.some(({ outputFile }) => outputFile === file))
+  const told = [
+    missing.length > 0 &&
+      `No step has the output_var ${quoted(missing)} any more, so what names it gets nothing: give it to the step that is meant.`,
+    unwritten.length > 0 && `No step has the output_file ${quoted(unwritten)} any more.`,
+  ]
+  return told.filter(Boolean).join(" ") || undefined
 }
 
 const formerSteps = (given: readonly unknown[], before: readonly WorkflowStep[]) =>

@@ -170,6 +170,32 @@ test("approval and limits outlive a new title or new instructions, and are named
   assert.notProperty(listed.steps[0], "waits_for_approval")
 })
 
+const letters = { title: "Draft letters", instructions: "Draft the letters" }
+test.each([
+  [
+    [{ title: "Find debtors", instructions: "Find" }, { title: "Write and send" }],
+    /^"Find debtors" now has the approval and letters\.md of "Draft letters"\. Tell the user\.$/,
+  ],
+  [
+    [{ title: "Find debtors", instructions: "Find", clear: ["output_file"] }, { title: "Send" }],
+    /now has the approval of "Draft letters"\. Tell the user\.$/,
+  ],
+  [[{ title: "Send" }], /^Gone .* Tell the user\. No step has the output_file "letters\.md" any more\.$/],
+  [[{ ...letters, clear: ["output_file"] }, { title: "Send" }], undefined],
+  [[{ ...letters, title: "Letters" }, { title: "Send" }], undefined],
+])("what happens to the approval and the file of a step with %j is told", async (given, told) => {
+  const llm = { type: "llm", model: workingModel.id } as const
+  const own = { requiresApproval: true, outputVar: "letters", outputFile: "letters.md" }
+  const steps = [
+    { id: "a", ...letters, ...llm, ...own },
+    { id: "b", title: "Send", instructions: "Send them", ...llm },
+  ]
+  await useAppStore.getState().saveWorkflow({ id: "w", name: "Reminders", steps })
+  const { warning } = await call("create_workflow", { id: "w", steps: given })
+  if (told) assert.match(warning, told)
+  else assert.isUndefined(warning)
+})
+
 test("a workflow stays when its schedule cannot be deleted", async () => {
   const { id } = await call("create_workflow", { name: "Digest", steps: [{ instructions: "Collect" }] })
   Object.assign(getBridge()!, { api: async () => ({ ok: false, error: "The server is away." }) })

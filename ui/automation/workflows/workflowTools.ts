@@ -119,7 +119,8 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     steps: steps.length,
     warning: twin
       ? twinWarning(twin)
-      : [changed && `${changed} Tell the user.`, outputsDropped(steps, before)].filter(Boolean).join(" ") || undefined,
+      : [changed && `${changed} Tell the user.`, outputsDropped(steps, given, before)].filter(Boolean).join(" ") ||
+        undefined,
     schedule: existing && (await isScheduleBehind(workflow)) ? OLDER_STEPS : undefined,
     note: saved.ok
       ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`

@@ -60,8 +60,11 @@ export function entriesApart(runs: readonly PdfTextRun[]): DrawnLine[][] {
   return columnsIn(lines).filter((column) => column.every((entry) => words.some((line) => isBeside(entry, line))))
 }
 
-const wordsAmong = (lines: readonly DrawnLine[]): DrawnLine[] =>
-  lines.filter(({ text }) => /\p{L}{2}/u.test(text) && !AMOUNT.test(text))
+/** "VAT 20 %" is an amount only in a column of such. */
+function wordsAmong(lines: readonly DrawnLine[]): DrawnLine[] {
+  const amounts = new Set(columnsIn(lines).flatMap((column) => column.filter(({ text }) => AMOUNT.test(text))))
+  return lines.filter((line) => /\p{L}{2}/u.test(line.text) && !amounts.has(line))
+}
 
 /** Entries that the file draws one below the other. */
 function columnsIn(lines: readonly DrawnLine[]): DrawnLine[][] {

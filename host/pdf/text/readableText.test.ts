@@ -425,6 +425,18 @@ test.each([
     "Soup 6.50\nFish 14.00\nTea 2.50\nIce 3.00",
   ],
   [
+    "a rate among the names is one of them, also beside another text",
+    page(
+      [[0, "Thank you"]],
+      [[0, "Come again"]],
+      [[300, "100.00", { y: 700 }]],
+      [[300, "20.00", { y: 688 }]],
+      [[150, "Subtotal", { y: 700 }]],
+      [[150, "VAT 20 %", { y: 688 }]],
+    ),
+    "Thank you\nCome again\nSubtotal 100.00\nVAT 20 % 20.00",
+  ],
+  [
     "amounts between two blocks go to neither of them",
     page(
       [[100, "900.00"]],

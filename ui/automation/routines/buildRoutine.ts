@@ -32,11 +32,13 @@ export const clearableOf = ({ target, schedule, ...routine }: Routine): Clearabl
   handoff_prompt: target?.kind === "fresh" ? undefined : target?.handoffPrompt,
   max_runs: routine.maxRuns,
   max_usd_total: routine.maxUsdTotal,
+  memory_vaults: routine.memoryVaultIds?.length ? routine.memoryVaultIds : undefined,
 })
 
 type Clearable = { readonly [Name in (typeof CLEARABLE_TEXTS)[number]]?: string } & {
   readonly max_runs?: number
   readonly max_usd_total?: number
+  readonly memory_vaults?: readonly string[]
 }
 
 function withoutCleared(routine: Routine, clear: unknown): Clearable {
@@ -98,10 +100,13 @@ export function buildRoutine(
     // Without one, each run would work in whichever project is open at that moment.
     projectId:
       project?.id ?? existing?.projectId ?? (here && isWorkspaceChat(here) ? here.projectId : state.activeProjectId),
-    memoryVaultIds: vaultsOf(args.memory_vaults, state) ?? existing?.memoryVaultIds,
+    // Without a list its runs would use the app's default vaults.
+    memoryVaultIds:
+      vaultsOf(args.memory_vaults, state) ??
+      (existing && [args.clear].flat().includes("memory_vaults") ? [] : existing?.memoryVaultIds),
     schedule,
     target: targetOf(args.target, targetBefore, { state, here, now }),
-    catchUp: args.catch_up === undefined ? existing?.catchUp : args.catch_up === true || args.catch_up === "true",
+    catchUp: (args.catch_up ?? "") === "" ? existing?.catchUp : args.catch_up === true || args.catch_up === "true",
     maxRuns,
     maxUsdTotal,
     iteration: existing?.iteration ?? 0,
@@ -131,7 +136,7 @@ function limitsOf(args: JsonRecord, kept: Clearable): Pick<Routine, "maxRuns" | 
 }
 
 function vaultsOf(given: unknown, state: WorkspaceState): readonly string[] | undefined {
-  if (!Array.isArray(given)) return undefined
+  if (!Array.isArray(given) || given.length === 0) return undefined
   const ids = given.map((reference) => {
     const vault = resolveVaultRef(state, asText(reference))
     if (vault) return vault.id

@@ -63,7 +63,7 @@ export const listRoutinesSchema = toolSchema(
 
 export const writeRoutineSchema = toolSchema(
   "write_routine",
-  "Create or update a local routine: a standing prompt this machine runs on a schedule, unattended. Pass `id` to update an existing one (from list_routines); omit it to create. An update changes only what you pass; an empty text counts as left out, and `clear` takes a text away. A new routine is always saved switched OFF — the user turns it on in the Workflows tab once they have seen the schedule, so say that rather than implying it is already running. Nothing fires while the app is closed.",
+  "Create or update a local routine: a standing prompt this machine runs on a schedule, unattended. Pass `id` to update an existing one (from list_routines); omit it to create. An update changes only what you pass; an empty text or list counts as left out, and `clear` takes a text or the memory vaults away. A new routine is always saved switched OFF — the user turns it on in the Workflows tab once they have seen the schedule, so say that rather than implying it is already running. Nothing fires while the app is closed.",
   {
     id: text("Existing routine id to UPDATE (from list_routines). Omit to create a new one."),
     name: text('Short name, e.g. "Morning inbox triage" (required when creating).'),
@@ -74,7 +74,10 @@ export const writeRoutineSchema = toolSchema(
     first_prompt: text(
       'Optional different prompt for the FIRST run in a conversation — the one that sets the job up, where every later run is "carry on".',
     ),
-    clear: list(choice(CLEARABLE_TEXTS), 'Texts to take away from an existing routine, by name: ["folder"].'),
+    clear: list(
+      choice([...CLEARABLE_TEXTS, "memory_vaults"]),
+      'What to take away from an existing routine, by name: ["folder"]. Runs whose "memory_vaults" are taken away use none.',
+    ),
     enabled: flag(
       'Switch the routine on or off. Switching it ON always asks the user first, whatever this chat\'s permission mode - arming a recurring, credit-spending job is their decision. Switching it OFF is how you "pause" or "stop" a routine without deleting it.',
     ),

@@ -172,6 +172,21 @@ test("a change of a schedule or a limit leaves the rest as it was, and the answe
   assert.equal(shown(stored[0]!.schedule.runAt), "Fri Jun 01 2091 08:00")
 })
 
+test("memory vaults and catching up stay when they are left empty, and the vaults go by name", async () => {
+  useAppStore.setState({ memoryVaults: [{ id: "v", name: "Work" }] as never })
+  const empty = { memory_vaults: [], catch_up: "" }
+  await call("write_routine", { name: "New", prompt: "x", schedule: daily, ...empty })
+  assert.isUndefined(stored[0]!.memoryVaultIds)
+  const given = { name: "R", prompt: "x", schedule: daily, memory_vaults: ["Work"], catch_up: true }
+  const { id } = await call("write_routine", given)
+  const saved = () => stored.find((routine) => routine.id === id)
+  for (const change of [empty, { catch_up: null }]) await call("write_routine", { id, ...change })
+  assert.deepInclude(saved(), { memoryVaultIds: ["v"], catchUp: true })
+  const { cleared } = await call("write_routine", { id, catch_up: false, clear: ["memory_vaults"] })
+  assert.deepEqual(cleared, ["memory_vaults"])
+  assert.deepInclude(saved(), { memoryVaultIds: [], catchUp: false })
+})
+
 test("a schedule is listed as it is given", async () => {
   const schedule = { repeat: "weekly", at_hour: 7, at_minute: 30, weekdays: [1, 6], end_at: "2090-06-30" }
   const { id } = await call("write_routine", { name: "R", prompt: "x", schedule: { ...schedule, weekdays: [1, 7] } })

@@ -45,6 +45,8 @@ export function entriesIn(lines: readonly DrawnLine[]): Map<DrawnLine, DrawnLine
     if (isBetween(column, words)) continue
     const own = column.map((entry) => [entry, ownerOf(entry, words)] as const)
     if (!own.every(([entry, owner]) => owner && !entries.has(owner) && !owners.has(entry))) continue
+    // Where a line of the nearer block has no words, those of a further one would stand in for them.
+    if (Math.max(...own.map(([, owner]) => owner!.x0)) >= Math.min(...own.map(([, owner]) => owner!.x1))) continue
     for (const [entry, owner] of own) {
       entries.set(entry, owner!)
       owners.add(owner!)

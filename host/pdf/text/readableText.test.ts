@@ -437,6 +437,17 @@ test.each([
     "Thank you\nCome again\nSubtotal 100.00\nVAT 20 % 20.00",
   ],
   [
+    "a sum without a name doesn't go to the text beyond the names",
+    page(
+      [[0, "Thank you"]],
+      [[0, "Come again"]],
+      [[300, "100.00", { y: 700 }]],
+      [[300, "120.00", { y: 688 }]],
+      [[150, "Subtotal", { y: 700 }]],
+    ),
+    "Thank you\nCome again\n100.00\n120.00\nSubtotal",
+  ],
+  [
     "amounts between two blocks go to neither of them",
     page(
       [[100, "900.00"]],

@@ -31,7 +31,7 @@ const EXAMPLE = '{"repeat":"daily","at_hour":9,"at_minute":0}'
 
 /** The schedule that an agent describes. What it leaves out stays as it was `before`. */
 export function givenSchedule(argument: unknown, before: RoutineSchedule | undefined): RoutineSchedule {
-  if (argument === undefined || argument === null) {
+  if ((argument ?? "") === "") {
     if (before) return before
     throw new Error(`schedule is required when creating a routine, e.g. ${EXAMPLE}.`)
   }

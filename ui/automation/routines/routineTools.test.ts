@@ -109,6 +109,7 @@ test.each([
   [{ schedule: { repeat: "interval", interval_minutes: 5, end_at: "2090-01-01" } }, true],
   [{ clear: ["end_at"] }, true],
   [{ schedule: { end_at: "" } }, false],
+  [{ schedule: "" }, false],
   [{ max_runs: 100_000 }, true],
   [{ max_usd_total: 0 }, true],
   [{ schedule: { repeat: "monthly", day_of_month: 9, end_at: "2080-01-01" }, max_runs: 2 }, false],
@@ -122,6 +123,7 @@ test.each([
 const refusals = [
   [{ prompt: "x", schedule: daily }, /^name is required/],
   [{ name: "R", prompt: "x" }, /^schedule is required/],
+  [{ name: "R", prompt: "x", schedule: "" }, /^schedule is required/],
   [{ name: "R", prompt: "x", schedule: { repeat: "yearly" } }, /got "yearly"/],
   [{ name: "R", prompt: "x", schedule: daily, permission_mode: "plan" }, /nobody to approve/],
   [{ name: "R", prompt: "x", schedule: daily, engine: "claude" }, /not available here/],

@@ -9,18 +9,18 @@ const WIDER = 1.3
 export function recognizedText(lines: readonly ReadLine[]): string {
   const heights = lines.map(({ bbox }) => bbox.y1 - bbox.y0).sort((one, other) => one - other)
   const size = WIDER * (heights[heights.length >> 1] ?? 0)
-  const runs = lines.flatMap(({ words, bbox }) =>
-    words.map(
-      ({ text, bbox: { x0, x1 } }, index): PdfTextRun => ({
-        str: text,
-        x: x0,
-        y: -bbox.y1,
-        w: x1 - x0,
-        size,
-        angle: 0,
-        endsLine: index === words.length - 1,
-      }),
-    ),
-  )
+  const runs = lines.flatMap(({ words, bbox }) => {
+    const inLine: PdfTextRun[] = []
+    for (const { text, bbox: place } of words) {
+      const before = inLine.at(-1)
+      const x = before ? before.x + before.w : 0
+      // However near they stand, they were read as words of their own.
+      const isNear = before && place.x0 - x < size / 2
+      const run = { str: text, x: place.x0, y: -bbox.y1, w: place.x1 - place.x0, size, angle: 0, endsLine: false }
+      if (isNear) inLine[inLine.length - 1] = { ...before, str: `${before.str} ${text}`, w: place.x1 - before.x }
+      else inLine.push(run)
+    }
+    return inLine.map((run, index) => ({ ...run, endsLine: index === inLine.length - 1 }))
+  })
   return readableText(runs)
 }

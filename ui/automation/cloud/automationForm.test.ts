@@ -89,8 +89,8 @@ test("the next run is told by the clocks of the automation's time zone", () => {
   const { run_at } = buildAutomationPayload(workflow, once, true, { ...context, timezone: "Asia/Tokyo" })
   expect(run_at).toBe("2031-01-10T00:00:00.000Z")
   const status = statusLine(once, { ...stored({}), next_run_at: run_at! }, true, "Asia/Tokyo")
-  expect(status).toBe("Runs once on Jan 10, 9:00 AM · next Jan 10, 9:00 AM")
+  expect(status).toBe("Runs once on Jan 10, 2031, 9:00 AM · next Jan 10, 2031, 9:00 AM")
   // The run before it waits for the user.
   const held = statusLine(emptyForm, { ...stored({}), next_run_at: "2025-01-10T09:00:00Z" }, true, "UTC")
-  expect(held).toBe("Runs daily at 9:00 AM · due since Jan 10, 9:00 AM")
+  expect(held).toBe("Runs daily at 9:00 AM · due since Jan 10, 2025, 9:00 AM")
 })

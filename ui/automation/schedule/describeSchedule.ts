@@ -22,7 +22,7 @@ export function describeSchedule(schedule: RoutineSchedule, now = Date.now(), ti
       return `every ${count} ${count === 1 ? unit.slice(0, -1) : unit}`
     }
     case "once":
-      return runAt ? `once on ${formatMoment(Date.parse(runAt), timeZone)}` : "once (no time picked yet)"
+      return runAt ? `once on ${formatMoment(Date.parse(runAt), timeZone, now)}` : "once (no time picked yet)"
     case "dates": {
       const ahead = upcomingRunTimes(dates, now)
       if (dates.length === 0) return "on dates you choose (none set yet)"
@@ -84,9 +84,9 @@ export const upcomingRunTimes = (dates: readonly string[], now: number): readonl
 const clock = { hour: "numeric", minute: "2-digit" } as const
 
 /** The same without the day of the week, and with the year when it isn't this one. */
-export function formatMoment(time: number, timeZone?: string): string {
+export function formatMoment(time: number, timeZone?: string, now = Date.now()): string {
   const yearOf = (moment: number) => dateText(moment, { year: "numeric", timeZone })
-  const year = yearOf(time) === yearOf(Date.now()) ? undefined : "numeric"
+  const year = yearOf(time) === yearOf(now) ? undefined : "numeric"
   return dateText(time, { year, month: "short", day: "numeric", ...clock, timeZone })
 }
 

@@ -9,7 +9,7 @@ from gi.repository import Atspi, GLib
 
 import acting
 import front
-from reading import View, ask, box_of, cells, do_action, frame_of, has_gone, is_sheet, name_of, popup_of, seen_of, the_rest_last
+from reading import View, ask, box_of, do_action, frame_of, has_gone, is_sheet, name_of, popup_of, seen_of, the_rest_last
 from reading import toolkit_of, view_within, walk
 from toolkit import CONTROLS, FIELDS, ITEMS, LISTS, MAX_CHILDREN, RADIOS, SWITCHES, State, actions_of, children, expect, has
 from toolkit import label_of, parents, pass_over, text_of
@@ -267,13 +267,6 @@ def refuse_typed(sheet, cell=None):
         raise RuntimeError(f'nothing was copied: somebody is typing into "{typed}" — copy again once that is entered')
 
 
-def cursor_beside(handle):
-    """The cell of its spreadsheet that has the cursor, where that is in sight."""
-    sheet = item_of(handle).get_parent()
-    cell = next((cell for cell in cells(sheet) if has(cell, State.FOCUSED)), None) if is_sheet(sheet) else None
-    return cell and named(cell, *handles[handle][1:])
-
-
 def put_caret_back(item, place):
     try:
         parent = item.get_parent()
@@ -517,7 +510,6 @@ OPERATIONS = {
     "beside": beside,
     "control": control,
     "controls": controls,
-    "cursorBeside": cursor_beside,
     "holdsFocus": holds_focus,
     "isPassedOver": is_passed_over,
     "middle": middle,

@@ -97,8 +97,6 @@ export interface ScreenDriver {
   control(handle: string): Promise<Control>
   /** What can be read beside it. */
   beside(handle: string): Promise<string>
-  /** The cell of its spreadsheet that has the cursor, if it lies in one. */
-  cursorBeside(handle: string): Promise<string | null>
   /** Itself or in one of its parts. */
   holdsFocus(handle: string): Promise<boolean>
   /** Whether it is an entry of an open menu. */

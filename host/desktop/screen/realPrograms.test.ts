@@ -124,28 +124,6 @@ test("a sheet that is copied, and a tab that is clicked behind its user's back, 
   assert.deepEqual([A1?.value, B5?.value], ["10", "31"])
 })
 
-test("who types on after a value was set finds the cursor where it was, and further steps go on from the value", async (context) => {
-  needs(context, OFFICE)
-  const desktop = await openDesktop(context)
-  await openOffice(desktop, "Shared.fods", SHEET)
-  const options = { window: "Shared", allow_mouse: true }
-  await desktop.done([{ type: "click", name: "B5" }], options)
-  await desktop.done([{ type: "set_value", name: "A4", text: "Emil" }], options)
-  await desktop.done(
-    [
-      { type: "press", key: "Tab" },
-      { type: "type", text: "7" },
-      { type: "press", key: "Return" },
-      { type: "click", name: "B5" },
-      { type: "set_value", name: "A6", text: "8" },
-    ],
-    options,
-  )
-  await desktop.display.run("xdotool", "key", "--delay", "40", "v", "e", "Return")
-  const { A4, B4, B5, A6 } = await desktop.read("Shared", { max: 600 })
-  assert.deepEqual([A4?.value, B4?.value, B5?.value, A6?.value], ["Emil", "7", "ve", "8"])
-})
-
 test("a text for an empty or a selected cell of a letter's table leaves all others as they are", async (context) => {
   needs(context, OFFICE)
   const desktop = await openDesktop(context)

@@ -45,7 +45,6 @@ export async function writeText(batch: Batch, step: JsonRecord): Promise<JsonRec
     return { target: control.name }
   }
 
-  if (step.type === "set_value" && control?.type === CELL) await batch.fills(control)
   await enterField(batch, step, target)
   const text = await filledInAtCaret(batch, written, window)
   // In other lists the keys alone may be meant, as to find a file.

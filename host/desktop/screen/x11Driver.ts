@@ -58,7 +58,6 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
     controls: ask("controls"),
     copy: ask("copy"),
     copyAll: ask("copyAll"),
-    cursorBeside: ask("cursorBeside"),
     endStart: undo("endStart"),
     grab: ask("grab"),
     hidePill: undo("hidePill"),

@@ -4,7 +4,7 @@ import { isRiskyBrowserStep, isRiskyControl } from "./riskySteps.ts"
 /** As they stand on buttons, and on folders, lists, links and buttons that send and delete nothing. */
 const NAMES = {
   English: [
-    "Send, Send later, Submit, Post, Publish, Pay now, Buy now, Place order, Checkout, Transfer, Delete, Delete account, Remove, Discard changes, Erase, Archive, Reply, Reply all, Forward, Share, Invite, Deploy, Confirm, Confirm payment, Book now",
+    "Send, Send later, Submit, Post, Publish, Pay now, Buy now, Place order, Complete purchase, Buy it now, Cancel order, Post comment, Forward message, Checkout, Transfer, Delete, Delete account, Remove, Discard changes, Erase, Archive, Reply, Reply all, Forward, Share, Invite, Deploy, Confirm, Confirm payment, Book now",
     "Sent, Deleted items, Drafts, Trash, Shared with me, Show replies, Track shipment, My orders, Add to cart, Save, Cancel, Next, Back, Search, Open, Print, Settings, New message, Inbox, Sort by date, Payments, Invitations, 3 replies, Archived, Progress, Confirm my choices, Remove all filters, Remove filter Red, Remove formatting",
   ],
   German: [

@@ -4,7 +4,9 @@ const TAKING =
 
 /** Words of one that sends something away. */
 const SENDING =
-  "send|submit|publish|pay|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)"
+  "send|submit|publish|pay|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)|" +
+  "(?:complete|finish|cancel) (?:(?:my|your|the) )?(?:order|purchase|checkout)|buy (?:it |this )?now|" +
+  "post (?:a |my )?(?:comment|message|reply)|forward (?:e-?mail|message)|share publicly"
 
 /** Both, but as common in what people write and read about: "Your order", "Post office", "Buy milk". */
 const TOPICS = "post|purchase|buy|order|transfer|archive|reply|forward|share|invite|checkout"

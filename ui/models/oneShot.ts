@@ -28,11 +28,16 @@ const DEFAULT_LIMIT_MS = 30_000
  * text received so far. There is no time limit.
  */
 export async function completeOnce(request: OneShotRequest, registerCancel?: RegisterCancel): Promise<string> {
-  return (await streamText(bodyOf(request), "Not running in the desktop app.", registerCancel, request)).text
+  return (await completeLong(request, registerCancel)).text
 }
 
 /** The same for what takes the place of something longer. Fails when the answer is empty, cut off or cancelled. */
 export async function completeWhole(request: OneShotRequest, registerCancel: RegisterCancel): Promise<string> {
+  return wholeText(await completeLong(request, registerCancel))
+}
+
+/** The same with the reason for its end. An answer that the model's output limit has cut is continued. */
+export async function completeLong(request: OneShotRequest, registerCancel?: RegisterCancel): Promise<Answer> {
   const body = bodyOf(request)
   const ask = (more: readonly ModelMessage[]) =>
     streamText(
@@ -41,7 +46,9 @@ export async function completeWhole(request: OneShotRequest, registerCancel: Reg
       registerCancel,
       request,
     )
-  return wholeText(await continueCutAnswer(await ask([]), ask))
+  const first = await ask([])
+  // Whoever sets a limit wants no more.
+  return request.maxTokens ? first : continueCutAnswer(first, ask)
 }
 
 /** The quick question of the application itself: a small model, and after the limit whatever text has arrived. */

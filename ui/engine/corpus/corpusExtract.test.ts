@@ -76,6 +76,16 @@ test("says what is missing when a file or an extractor fails", async () => {
   assert.include((await extract({ paths: ["sub"] }, [{ error: "Down" }])).text, "extract sub/b.txt:1-2: Down")
 })
 
+test("an extractor that the output limit cuts goes on, and what it never gets to is named", async () => {
+  const row = (n: number) => `| Acme | price ${n} | ${n} USD | b:${n} | Price |\n`
+  const cut = [1, 2, 3, 4, 5].map((n) => ({ text: row(n), finish: "length" }))
+  const whole = await extract({ paths: ["sub"] }, [cut[0]!, { text: row(2) }])
+  assert.include(whole.text, "rows=2 ")
+  assert.notInclude(whole.text, "FAILED")
+  const { text } = await extract({ paths: ["sub"] }, cut)
+  assert.match(text, /rows=5 [\s\S]*FAILED extract sub\/b\.txt:1-2: The model's answer was cut off/)
+})
+
 test.each(["../x", "C:notes", "/etc", "~/x", "a/../../b"])("never reads %s", async (path) => {
   assert.include((await extract({ paths: [path] })).text, `rejected: ${path}.`)
 })

@@ -2,12 +2,13 @@ import { nanoid } from "nanoid"
 import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, listOf, textOf } from "../../../common/json.ts"
 import { smallModel } from "../../../common/models/ownModels.ts"
+import { refuseCut } from "../../../common/models/wholeAnswer.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
 import { leavesFolder } from "../../../common/tools/paths.ts"
 import { toolError } from "../../../common/tools/result.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { slugNamed } from "../../models/modelRows.ts"
-import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
+import { completeLong, type OneShotRequest } from "../../models/oneShot.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { wait } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -151,38 +152,39 @@ async function extractAll(
     callbacks.onToolBegin(step)
     const user = `File: ${path}\nChunk: lines ${start}-${end} (cite these line numbers)\n\n${body}`
     const { answer, error } = await ask(user)
-    if (answer === undefined) {
-      failures.push(`extract ${path}:${start}-${end}: ${error || "aborted"}`)
-      callbacks.onToolEnd(step, `ERROR: ${error || "aborted"}`, false)
-      return
-    }
     const found = parseLedgerRows(answer, path)
     rows.push(...found)
-    callbacks.onToolEnd(step, `${found.length} row(s) from ${path}:${start}-${end}`, true)
+    if (error) failures.push(`extract ${path}:${start}-${end}: ${error}`)
+    const count = `${found.length} row(s) from ${path}:${start}-${end}`
+    callbacks.onToolEnd(step, error ? `ERROR: ${error} ${count}` : count, !error)
   }
 
-  async function ask(user: string): Promise<{ readonly answer?: string; readonly error?: string }> {
-    let error = ""
+  /** With an error too the answer may hold something. */
+  async function ask(user: string): Promise<{ readonly answer: string; readonly error: string }> {
+    let answer = ""
+    let error = "aborted"
     for (const isLast of [false, true]) {
       await acquireAgentSlot()
-      let cancelThis: (() => void) | undefined
+      const cancels: (() => void)[] = []
       try {
-        if (isAborted()) return {}
-        const answer = await completeOnce({ model, system, user, temperature: 0, onCost }, (cancel) => {
-          cancelThis = cancel
+        if (isAborted()) break
+        const found = await completeLong({ model, system, user, temperature: 0, onCost }, (cancel) => {
+          cancels.push(cancel)
           running.add(cancel)
         })
-        return { answer }
+        answer = found.text
+        refuseCut(found.finishReason || "length")
+        return { answer, error: "" }
       } catch (failure) {
         error = messageOf(failure)
       } finally {
-        if (cancelThis) running.delete(cancelThis)
+        for (const cancel of cancels) running.delete(cancel)
         releaseAgentSlot()
       }
       if (isLast || !isRateRefusal(error)) break
       await wait(RETRY_PAUSE_MS)
     }
-    return { error }
+    return { answer, error }
   }
 
   await Promise.all(Array.from({ length: Math.min(EXTRACT_WORKERS, files.length) }, work))

@@ -3,6 +3,7 @@ import { inPortions } from "../../../common/inPortions.ts"
 import { parseByoModelId } from "../../../common/models/byoModelId.ts"
 import { workingModel } from "../../../common/models/ownModels.ts"
 import type { ChatMessage, TurnTranscript } from "../../../common/records/chat.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { completeWhole, type OneShotRequest } from "../../models/oneShot.ts"
 import { changeChat } from "../../state/changes.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
@@ -131,17 +132,15 @@ function flattenToolTranscript(transcript: TurnTranscript): string {
   return transcript
     .map(({ role, content, tool_calls = [] }) => {
       const text = typeof content === "string" ? content : ""
-      if (role === "tool") return `RESULT: ${cut(text, RESULT_CHARS)}`
+      if (role === "tool") return `RESULT: ${withoutMiddle(text, RESULT_CHARS)}`
       const calls = tool_calls.map(
-        ({ function: { name, arguments: args } }) => `CALL ${name}(${cut(args, ARGUMENT_CHARS)})`,
+        ({ function: { name, arguments: args } }) => `CALL ${name}(${withoutMiddle(args, ARGUMENT_CHARS)})`,
       )
       return [...(text ? [`ASSISTANT: ${text}`] : []), ...calls].join("\n")
     })
     .filter(Boolean)
     .join("\n")
 }
-
-const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length)}…` : text)
 
 const estimateTokens = (text: string) => Math.ceil(textTokens(text))
 

@@ -4,12 +4,14 @@ const TAKING =
 
 /** Words of one that sends something away. */
 const SENDING =
-  "send|submit|publish|pay|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)|" +
-  "(?:complete|finish|cancel) (?:(?:my|your|the) )?(?:order|purchase|checkout)|buy (?:it |this )?now|" +
+  "send|submit|publish|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)|" +
+  "(?:cancel|complete|confirm|finish|pay|submit) (?:(?:my|your|the) )?" +
+  "(?:balance|bill|booking|checkout|deposit|invoice|order|payment|purchase|reservation)|" +
+  "(?:buy|order|pay) (?:(?:it |this )?now|with .+)|" +
   "post (?:a |my )?(?:comment|message|reply)|forward (?:e-?mail|message)|share publicly"
 
-/** Both, but as common in what people write and read about: "Your order", "Post office", "Buy milk". */
-const TOPICS = "post|purchase|buy|order|transfer|archive|reply|forward|share|invite|checkout"
+/** Both, but as common in what people write and read about: "Your order", "Post office", "Pay rent". */
+const TOPICS = "pay|post|purchase(?! order)|buy|order|transfer|archive|reply|forward|share|invite|checkout"
 
 /**
  * The same as it stands on buttons elsewhere: a row for each meaning, with German, French, Spanish, Portuguese, Italian,
@@ -47,7 +49,7 @@ einladen | inviter | invitar | convidar | invita | uitnodigen|^nodig (?:.* )?uit
 `)
 
 /** How shops take an order or a booking in English, beyond the words above. */
-const BOOKING = "book now|^reserve$|reserve (?:now|my|your)|complete (?:my |your )?(?:booking|reservation)"
+const BOOKING = "book now|^reserve$|reserve (?:now|my|your)"
 
 function rowsOf(table: string): string {
   return table.trim().replace(/ \| |\n/g, "|")
@@ -75,10 +77,10 @@ export const CLEARED = new RegExp(
 
 /** When a command is carried out, and for whom. */
 const ALONG =
-  "now|later|(?:to )?all|jetzt|sofort|später|alle[ns]?|(?:kosten|zahlungs)pflichtig|verbindlich|maintenant|plus tard|à tous|tout|ahora|ya|más tarde|a todos|todo|agora|já|mais tarde|tudo|ora|adesso|subito|più tardi|a tutti|tutto|nu|teraz|później|wszystk(?:im|o)|and|und|et?|y|en|i"
+  "ok|yes|for|now|later|(?:to )?all|jetzt|sofort|später|alle[ns]?|(?:kosten|zahlungs)pflichtig|verbindlich|maintenant|plus tard|à tous|tout|ahora|ya|más tarde|a todos|todo|agora|já|mais tarde|tudo|ora|adesso|subito|più tardi|a tutti|tutto|nu|teraz|później|wszystk(?:im|o)|and|und|et?|y|en|i"
 
-/** Whoever writes to somebody gives no command to a program: "Please confirm", "Can you send it?" */
-const ASKING = "please|you|bitte|merci de|por favor|per favore|graag|proszę"
+/** Whoever writes to somebody gives no command to a program: "Please confirm", "Submit your timesheet". */
+const ASKING = "please|your?|je|bitte|merci de|por favor|per favore|graag|proszę"
 
 const TAKES = `(?:${english(TAKING).source}|${elsewhere(TAKING_ELSEWHERE).source})`
 const SENDS = `(?:${english(SENDING).source}|${elsewhere(`${BOOKING}|${SENDING_ELSEWHERE}`).source})`

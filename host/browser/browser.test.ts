@@ -563,9 +563,10 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
   ])
 })
 
-const TITLES = "Your order, share the plan, Buy milk, Garden with, Office chairs, Call home, Order chairs, Order tables"
+const TITLES =
+  "Your order, share the plan, Buy milk, Garden with, Office chairs, Call home, Order chairs, Order tables, Post office"
 const COMMANDS =
-  "Archive, Pay now, Confirm payment, Delete chat, Delete project, Delete invoice, Delete Permanently, Share list, #delete"
+  "Archive, Pay now, Confirm payment, Delete chat, Delete project, Delete invoice, Delete Permanently, #delete"
 test.each([
   ["a letter or a task is opened without a question", TITLES, false],
   ["a command asks", COMMANDS, true],

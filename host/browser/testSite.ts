@@ -61,7 +61,7 @@ const INBOX = `<!doctype html><title>Inbox</title>${STYLE}
 <a href="/7" id="delete" data-turbo-method="delete">Yes</a>
 <div draggable="true" style="cursor: pointer">Order chairs</div>
 <div style="cursor: pointer"><input type="checkbox"> Order tables</div>
-<div style="cursor: pointer">Share list</div>`
+<div style="cursor: pointer"><div>Ben</div><div>Post office</div></div>`
 
 /** Controls as component kits draw them: the real ones unseen, in boxes that take their presses. */
 const PERMIT = `<!doctype html><title>Permit</title>${STYLE}

@@ -25,12 +25,9 @@ const BUTTONS = [
   "a:not([href]), a[href='#'], a[href^='javascript:']",
   "a[class*=btn i], a[class*=button i], a[data-method], a[data-turbo-method], [class*=menu i] li, [class*=dropdown i] li",
 ].join()
-const ROWS = "li, tr, article, [role=listitem], [role=option], [role=row], [draggable=true]"
 /** What only sets off some words of a text. */
 const SET_OFF = "b, em, i, kbd, mark, small, strong, u"
 const MAX_LABEL = 90
-/** A plain box that can be pressed and shows more than this is a card. */
-const MAX_BUTTON_LABEL = 30
 
 /** Tells what stands on the controls that steps mean, and changes nothing. */
 export function controlsScript(steps: readonly StepMeaning[]): PageAnswer {
@@ -47,7 +44,7 @@ function named(meant: MeantControl): NamedControl {
   if (!pressed) return {}
   if (pressed.matches(TEXT_FIELDS)) return { label: nameOf(pressed), kind: "field" }
   const control = hasMark(meant.target) ? pressed : controlOf(pressed)
-  const isButton = control.matches(BUTTONS) || isPlainButton(control)
+  const isButton = control.matches(BUTTONS)
   const words = isButton ? wordsOn(control) : titleOn(control.matches(CONTROLS) ? control : partOf(control, pressed))
   const label = shortened(words || __label(control), MAX_LABEL)
   return { label, ...(words && isButton && { kind: "button" }) }
@@ -58,13 +55,6 @@ function controlOf(pressed: Element): Element {
   const around = controlAround(pressed) ?? pressed
   return around.matches(CONTROLS) ? around : (pressed.closest(BUTTONS) ?? around)
 }
-
-/** What can be dragged or holds other controls is a card. */
-const isPlainButton = (box: Element): boolean =>
-  !box.matches(CONTROLS) &&
-  !box.closest(ROWS) &&
-  !box.querySelector(CONTROLS) &&
-  wordsOn(box).length <= MAX_BUTTON_LABEL
 
 /** Rows and cards hold commands of their own: what counts is the text that is pressed. */
 function partOf(box: Element, pressed: Element): Element {

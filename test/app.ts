@@ -37,6 +37,8 @@ const PATIENCE_MS = 40_000
 /** Several browsers may be starting at once. */
 export const START_PATIENCE_MS = 60_000
 const POLL_MS = 15
+/** As people double-click. What the first click brings up is there by then. */
+const BETWEEN_CLICKS_MS = 120
 
 /** Starts the built application in a run of its own, without a display, and waits until its page can be used. */
 export async function startApp(options: AppOptions = {}): Promise<App> {
@@ -143,6 +145,7 @@ export class App {
   async click(target: string, { button = "left", clicks = 1 }: ClickOptions = {}): Promise<void> {
     const place = await this.#press(target, button)
     for (let clickCount = 2; clickCount <= clicks; clickCount++) {
+      await wait(BETWEEN_CLICKS_MS)
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mousePressed", button, clickCount })
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount })
     }

@@ -1,10 +1,16 @@
-import { useState } from "react"
+import { useRef, useState } from "react"
 
-/** Runs one thing at a time: a press while it runs does nothing. */
+/** People double-click buttons, too. */
+export const DOUBLE_CLICK_MS = 300
+
+/** Runs one thing at a time: a press while it runs does nothing, nor does the second one of a double click. */
 export function useBusy(run: () => Promise<unknown>): readonly [isBusy: boolean, start: () => void] {
   const [isBusy, setIsBusy] = useState(false)
+  const startedAt = useRef(Number.NEGATIVE_INFINITY)
   const start = () => {
-    if (isBusy) return
+    const now = performance.now()
+    if (isBusy || now - startedAt.current < DOUBLE_CLICK_MS) return
+    startedAt.current = now
     setIsBusy(true)
     void run().finally(() => setIsBusy(false))
   }

@@ -1,28 +1,33 @@
-const DOUBLE_CLICK_MS = 300
+import { DOUBLE_CLICK_MS } from "../../kit/index.ts"
+
+const SAME_PLACE_PX = 5
 
 /**
  * A mouse shows the buttons that wait for it before it can press them. The touch of a finger does both at once, so where
  * it makes a button appear, it presses nothing. Nor does a key that is still down from the press that brought the button
  * up. And the second press of a fast double click counts only on the button that the first one hit: a list closes up under
- * the pointer, and the next thing in it would go too. Answers how to end this.
+ * the pointer, and the next thing in it would go too. Nor does it reach what has come up in the place of that button.
+ * Answers how to end this.
  */
 export function pressOnlySeen(): () => void {
   let seen: Element | null = null
   let firstHit: Element | null = null
-  let lastClickAt = 0
+  let first = { timeStamp: Number.NEGATIVE_INFINITY, clientX: 0, clientY: 0 }
   const ending = new AbortController()
   const options = { capture: true, signal: ending.signal }
-  const noteSeen = ({ target }: PointerEvent) => {
-    const button = buttonAt(target)
+  const isSoon = ({ timeStamp }: Event) => timeStamp - first.timeStamp < DOUBLE_CLICK_MS
+  const noteSeen = (event: PointerEvent) => {
+    const button = buttonAt(event.target)
     seen = button?.checkVisibility({ opacityProperty: true }) ? button : null
+    const way = Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY)
+    if (firstHit?.isConnected === false && isSoon(event) && way < SAME_PLACE_PX) event.stopPropagation()
   }
   const holdBack = (event: MouseEvent) => {
     const button = buttonAt(event.target)
     // The browser counts also slow clicks on one place as a series. A key presses without touching, and counts none.
-    const isSecond = event.detail > 1 && event.timeStamp - lastClickAt < DOUBLE_CLICK_MS
-    if (!isSecond) {
+    if (event.detail < 2 || !isSoon(event)) {
       firstHit = button
-      lastClickAt = event.timeStamp
+      first = event
     }
     const isTouch = event instanceof PointerEvent && event.pointerType === "touch"
     if (!button || (button === firstHit && (button === seen || !isTouch))) return

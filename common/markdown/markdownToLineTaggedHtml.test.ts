@@ -2,6 +2,7 @@ import { assert, test } from "vitest"
 import { markdownToLineTaggedHtml } from "./markdownToLineTaggedHtml.ts"
 
 const WIDE = "日本".repeat(18)
+const LONG = "Lind and Sons, Department for Purchases and International Logistics"
 const DEEP = `${">".repeat(9000)}a`
 
 const cases: readonly [name: string, source: string, html: string][] = [
@@ -29,6 +30,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "a line ends once, and none of a wrapped text, which in Japanese has no blanks",
     `a<br>\nb\n\n${"word ".repeat(15)}<br>\nc\nd\n\n- ${WIDE}\n  語`,
     `<p data-pmr-line="0-2">a<br>b</p>\n<p data-pmr-line="3-6">${"word ".repeat(15)}<br>c\nd</p>\n<ul data-pmr-line="7-9">\n<li>${WIDE}語</li>\n</ul>\n`,
+  ],
+  [
+    "an address keeps its lines beside a long one, and so do clauses",
+    `Ann Lind\n${LONG}\nOslo\n\n(a) ${LONG}\n(b) ${LONG}\n(of them)\n**Date:** May`,
+    `<p data-pmr-line="0-3">Ann Lind<br>${LONG}<br>Oslo</p>\n<p data-pmr-line="4-8">(a) ${LONG}<br>(b) ${LONG}\n(of them)<br><strong>Date:</strong> May</p>\n`,
   ],
   [
     "short lines stay lines within a point of a list too",

@@ -1,12 +1,11 @@
 import { type Lexer, type MarkedExtension, Tokenizer } from "marked"
 
-const SHORT = 60
-/** The narrowest width at which programs wrap a text. */
-const WRAPPED_AT = 72
+/** Nobody wraps a text at less. */
+const NARROWEST = 55
 
 /**
- * Addresses and poems: a paragraph, or a point of a list, whose lines are all short keeps them. Any other has been wrapped,
- * and is one text; so is one in which a line ends early only because the next word is long. Badges stand beside each other.
+ * Addresses, poems and the head of an offer: a paragraph, or a point of a list, keeps its lines when the first one had room
+ * for more. Any other has been wrapped, and is one text, but for lines that begin with a label, as clauses do.
  */
 export const shortLines: MarkedExtension = {
   tokenizer: {
@@ -30,9 +29,12 @@ export const shortLines: MarkedExtension = {
   },
 }
 
-/** A picture that is a link. */
+/** A picture that is a link: such badges stand beside each other. */
 const BADGE = /^(?:\[!\[|<(?:a|img)\s)/m
 const LINE_END = /\\? *\n/g
+/** "(a)", "b)", "•", "✅" and "**Date:**". */
+const BEFORE_LABEL =
+  /\\? *\n(?=[ \t]*(?:\(?(?:[a-z]|[ivx]+|\d{1,2})\)|[•\p{Emoji_Presentation}]|\*\*[^*\n]+(?::\*\*|\*\*:)) )/giu
 const WIDE = /[\u2e80-\ua4cf\uac00-\ud7af\uff00-\uffef]/g
 const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00-\uffef])/g
 
@@ -40,17 +42,12 @@ const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00
 function withShortLines<Block>({ inlineQueue }: Lexer, readBlock: () => Block): Block {
   const before = inlineQueue.length
   const block = readBlock()
-  for (const text of inlineQueue.slice(before)) if (areShort(text.src)) text.src = text.src.replace(LINE_END, "  \n")
+  for (const text of inlineQueue.slice(before))
+    if (!BADGE.test(text.src)) text.src = text.src.replace(hasOwnLines(text.src) ? LINE_END : BEFORE_LABEL, "  \n")
   return block
 }
 
-function areShort(text: string): boolean {
-  if (!text.includes("\n") || BADGE.test(text)) return false
-  const lines = text.split("\n")
-  return lines.every((line, index) => {
-    const [nextWord = ""] = (lines[index + 1] ?? "").split(" ")
-    return widthOf(line) < SHORT && widthOf(`${line} ${nextWord}`) <= WRAPPED_AT
-  })
+function hasOwnLines(text: string): boolean {
+  const [beginning = text] = /^.*\n[^\s\u2e80-\uffef]*/.exec(text) ?? []
+  return beginning.replace(WIDE, "aa").length < NARROWEST
 }
-
-const widthOf = (line: string): number => line.replace(WIDE, "aa").length

@@ -18,10 +18,14 @@ const BROWSER_AFTER_ACTIONS_NOTE =
 const BROWSER_MARKS_NOTE =
   "The controls are numbered in the screenshot and listed in `marks`; target one with `mark: n` in browser_act."
 
+/** A script can hold what a model could not read: as much as a page gives at once. */
+const MOST_CHARS = 200_000
+
 /** The agent's own browser: each chat drives a page of its own. */
 export const browserTools: PageTool = {
   schemas: browserToolSchemas,
-  run: (name, args, { chatId }) => runBrowserTool(name, args, chatId, getBridge()?.browser),
+  run: (name, args, { chatId, forScript }) =>
+    runBrowserTool(name, forScript ? { max_chars: MOST_CHARS, ...args } : args, chatId, getBridge()?.browser),
 }
 
 /** Runs one call on the chat's page. Never fails. */

@@ -2,10 +2,12 @@ import { assert, test, vi } from "vitest"
 import type { HostBridge } from "../../common/bridge.ts"
 import type { JsonRecord } from "../../common/json.ts"
 import type { ToolResult } from "../../common/records/tools.ts"
+import { fakeModel } from "../../test/page/fakeModel.ts"
 import { callServer } from "../account/callServer.ts"
+import type { PageToolContext } from "../engine/tools/pageTool.ts"
 import type { TaskDecision } from "../state/decisions.ts"
 import { runWriteTask, type TaskRequest } from "./autopilotTools.ts"
-import { runBrowserTool, splitScreenshot } from "./browserTools.ts"
+import { browserTools, runBrowserTool, splitScreenshot } from "./browserTools.ts"
 import { compactUiElements } from "./desktopReading.ts"
 import { isAgentDesktopTarget } from "./desktopTarget.ts"
 import { buildDesktopToolSchemas } from "./desktopToolSchemas.ts"
@@ -38,6 +40,16 @@ test("a page's picture goes beside the answer, and failed steps are counted", as
     (await runBrowserTool("browser_open", {}, "chat", undefined)).result,
     "only available in the desktop app",
   )
+})
+
+test("a script gets more of a page's text than a model would read", async () => {
+  const read = async (_page: string, options: JsonRecord) => ({ ok: true, ...options })
+  fakeModel([], { browser: { open: read, act: read, read } as unknown as HostBridge["browser"] })
+  const asked = async (forScript: boolean) => {
+    const answer = await browserTools.run("browser_read", {}, { chatId: "chat", forScript } as PageToolContext)
+    return said(answer!).max_chars
+  }
+  assert.deepEqual([await asked(false), await asked(true)], [undefined, 200_000])
 })
 
 const outcomes: readonly [name: string, answer: JsonRecord, notes: readonly string[]][] = [

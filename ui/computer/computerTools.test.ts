@@ -132,6 +132,12 @@ test.each([
   assert.include(said(answer).note, expected)
 })
 
+test("a part of a window's controls is not taken for all of them", async () => {
+  const elements = async () => ({ ok: true, window: "Ledger", elements: [{ n: 0, name: "Row 1" }], isCut: true })
+  const desktop = { screenshot() {}, act() {}, elements } as unknown as HostBridge["desktop"]
+  assert.include(said(await runDesktopTool("desktop_read", {}, desktop)).note, "may have more controls than these")
+})
+
 test("the offered tools say which sign-ins there are and what a machine still needs", () => {
   const texts = (...args: Parameters<typeof buildDesktopToolSchemas>) =>
     buildDesktopToolSchemas(...args)

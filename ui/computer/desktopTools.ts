@@ -130,6 +130,7 @@ async function readWindow(
     ...(answer.webTree && answer.webTree !== "n/a" ? { page_tree: answer.webTree } : {}),
     note: joined(
       "Numbers are valid as `mark` targets until the next screenshot or read.",
+      answer.isCut === true && "The window may have more controls than these: pass a higher `max`, or a `query`.",
       !query && hiddenControlsNote(answer.window, controls, answer.webTree),
     ),
   })

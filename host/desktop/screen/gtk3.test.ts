@@ -8,6 +8,8 @@ const eventually = (check: () => unknown) => vi.waitFor(check, 20_000)
 
 test("a form is filled in while the user keeps the mouse, and only what was done is ok", async (context) => {
   const { display, ask, act, done, read, travel } = await openDesktop(context)
+  const isCut = async (max?: number) => (await ask("elements", { window: "Travel", max })).isCut
+  assert.deepEqual([await isCut(), await isCut(3)], [false, true])
   await done([
     { type: "type", name: "City", text: "Zürich" },
     { type: "type", name: "City", text: " HB", submit: true },

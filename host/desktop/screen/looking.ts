@@ -26,9 +26,11 @@ export async function readControls(desktop: Desktop, { caller, window, query, ma
   const limit = wanted ? MAX_CONTROLS : most
   const read = await desktop.controls(target.hwnd, limit)
   const all = read.filter(({ isAway, type }) => !isAway || !ROWS.includes(type))
-  const found = all.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, most)
+  const named = all.filter(({ name }) => name.toLowerCase().includes(wanted))
+  const found = named.slice(0, most)
   Object.assign(desktop.caller(asText(caller)), { marks: found, seen: read.length < limit ? read : undefined })
-  return { window: target.title, elements: found.map(numbered), webTree: pageState(target, all) }
+  const isCut = read.length >= limit || named.length > most
+  return { window: target.title, elements: found.map(numbered), isCut, webTree: pageState(target, all) }
 }
 
 /** Without a window it shows the whole screen, with marks on what is in front there. */

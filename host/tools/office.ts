@@ -87,13 +87,13 @@ export function officeToolsWith(
       author: text('Who made the changes. Default "Pelmora"; use the user\'s name when you know it.'),
     },
     run({ path, edits, track_changes, author }, context) {
-      const { folder } = context
+      const { folder, secrets } = context
       if (isTemplate(path))
         throw new Error(`${path} is a template, which stays as it is. Copy it to a .docx file and edit that.`)
       const place = requireExt(folder.path(path), ".docx", "edit_docx")
       return inTurn(place, async () => {
         await using file = await folder.openFile(path, WORD)
-        const options = { trackChanges: track_changes, author }
+        const options = { trackChanges: track_changes, author, secrets: secrets() }
         const { meant, note } = await withOwnKeys(edits, path, context, wordsOf(path))
         const edited = await thread.call("editDocx", [file.fd, meant, options], limitFor(path))
         await writeKnown(context, path, edited.document, file)

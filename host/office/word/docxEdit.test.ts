@@ -188,8 +188,8 @@ test.each([false, true])("the empty cell beside a label is filled, as a tracked 
   assert.equal(lines, "Name|Anna|Address|Ring 5|1010 Wien|")
   assert.deepEqual(notes, [])
   // It could also be meant for the cell.
-  const unclear = [edits[1]!, { paragraph: 4, insert_after: "1010 Wien" }]
-  assert.throws(() => editDocx(document, unclear, { trackChanges }), /Give a cell all its lines in one text/)
+  const unclear = editDocx(document, [edits[1]!, { paragraph: 4, insert_after: "1010 Wien" }], { trackChanges })
+  assert.match(unclear.notes.join(), /^edits\[1\]: the text stands behind paragraph 4, not behind the text/)
   // Several blank lines in a cell keep their numbers, too.
   const tall = wordFile(table(cells(run("Name"), "</w:p><w:p>"), cells(run("Address"), run(""))) + next)
   const answers = [
@@ -705,8 +705,8 @@ test("a real document keeps everything but the edited words, to the byte", () =>
   assert.deepEqual(applied, [
     { op: "replace", paragraph: 2, replacements: 1, tracked: false },
     { op: "replace", paragraph: 13, replacements: 1, tracked: false },
-    { op: "insert_after", paragraph: 3, tracked: false },
-    { op: "delete_paragraph", paragraph: 0, tracked: false },
+    { op: "insert_after", paragraph: 3, begins: "Notice is three months.", tracked: false },
+    { op: "delete_paragraph", paragraph: 0, begins: "Agreement with Project Heron", tracked: false },
   ])
   assert.deepEqual(notes, [])
   const view = readDocx(document)

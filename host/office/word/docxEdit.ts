@@ -1,5 +1,6 @@
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
 import { planDeletedRow } from "./deletedRow.ts"
 import {
   areBeside,
@@ -48,6 +49,8 @@ export interface DocxEditOptions {
   readonly trackChanges?: boolean | undefined
   readonly author?: string | undefined
   readonly date?: Date | undefined
+  /** What the answer may not show. */
+  readonly secrets?: readonly Secret[] | undefined
 }
 
 export interface DocxEditResult {
@@ -67,12 +70,15 @@ interface AppliedEdit {
     | "row_before"
     | "delete_row"
   readonly paragraph?: number
+  /** How the paragraph began that this number meant: after other edits, it may be another one than was read. */
+  readonly begins?: string
   readonly replacements?: number
   readonly tracked: boolean
 }
 
 const MAX_REPLACEMENTS = 500
 const MAX_AUTHOR = 120
+const SHOWN_BEGINNING = 60
 
 /** Applies the edits in their order, each to what the ones before it have made. Throws when one of them cannot be. */
 export function editDocx(
@@ -94,15 +100,14 @@ export function editDocx(
   const applied: AppliedEdit[] = []
   const notes = new Set<string>()
   let before: Edited | undefined
-  let cellsFilled = 0
   for (const [index, edit] of edits.entries()) {
     const label = `edits[${index}]`
     const note = (text: string) => notes.add(`${label}: ${text}`)
     try {
-      before = applyEdit(draft, edit ?? {}, { revision, texts, note, before, cellsFilled })
+      const places = placesOf(draft)
+      before = applyEdit(draft, places, edit ?? {}, { revision, texts, note, before })
       draft = before.draft
-      if (before.filled !== undefined) cellsFilled++
-      applied.push(before.applied)
+      applied.push(withBeginning(before.applied, places, options.secrets))
     } catch (error) {
       throw new Error(`${label}: ${messageOf(error)}`)
     }
@@ -119,13 +124,20 @@ export function editDocx(
   return { applied, notes: [...notes], document: texts.pack() }
 }
 
+/** An edit that goes by a number alone tells which paragraph that was. */
+function withBeginning(edit: AppliedEdit, places: readonly Place[], secrets: readonly Secret[] = []): AppliedEdit {
+  const { op, paragraph, ...facts } = edit
+  if (op === "replace" || paragraph === undefined) return edit
+  const text = new HiddenText(places[paragraph]!.paragraph.text, secrets)
+  return { op, paragraph, begins: text.slice(0, SHOWN_BEGINNING), ...facts }
+}
+
 interface Editing {
   readonly revision: Revision
   readonly texts: PackageTexts
   readonly note: (text: string) => void
   /** What the edit just before has done. */
   readonly before: Edited | undefined
-  readonly cellsFilled: number
 }
 
 interface Edited {
@@ -168,9 +180,8 @@ const INSERTIONS = ["insert_after", "insert_before"] as const
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
 
-function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
-  const { revision, texts } = editing
-  const places = placesOf(draft)
+function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited {
+  const { revision, texts, before, note } = editing
   const withRow = editRow(draft, places, edit, editing)
   if (withRow) return withRow
   if (edit.delete === true)
@@ -185,11 +196,10 @@ function applyEdit(draft: Draft, edit: DocxEditOp, editing: Editing): Edited {
     )
   const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, "`like`")
   const isFilled = isEmpty(place.paragraph) && (place.paragraph.cell !== "" || isRequired(draft, place))
-  // Whoever counts the text in the cell as one paragraph more means its next line, and has filled no other cell before.
-  const isUnclear = place.paragraph.cell !== "" || editing.cellsFilled === 1
-  if (!isFilled && op === "insert_after" && place.index - 1 === editing.before?.filled && isUnclear)
-    throw new Error(
-      `paragraph ${place.index} stands behind the table cell that the edit before has filled, since a text in an empty cell raises no number. Give a cell all its lines in one text. If the text belongs behind paragraph ${place.index}, put this edit before the other one.`,
+  // Whoever counts the text in the cell as one paragraph more means its next line.
+  if (!isFilled && op === "insert_after" && place.index - 1 === before?.filled)
+    note(
+      `the text stands behind paragraph ${place.index}, not behind the text that the edit before has put into a table cell, since that raised no number. A cell takes several lines as one text`,
     )
   const isBelow = !given && !isFilled && op === "insert_after"
   const model = isBelow ? modelBelow(draft, places, place, texts) : modelAt(draft, given ?? place)

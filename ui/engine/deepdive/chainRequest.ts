@@ -87,7 +87,8 @@ async function streamChainRequest(request: ModelRequest, callbacks: RoundCallbac
     const part = await streamPart({ ...request, messages }, startedAt, callbacks)
     text += part.text
     if (part.error) return { text, error: part.error }
-    if (!part.isCut || callbacks.isAborted() || continued >= MAX_CONTINUATIONS) return { text, error: "" }
+    if (!part.isCut || callbacks.isAborted()) return { text, error: "" }
+    if (continued >= MAX_CONTINUATIONS) return { text, error: "it is longer than the model can write" }
     if (part.text.length < MIN_NEW_CHARS) return { text, error: "reasoning-length-cut" }
     messages.push(
       { role: "assistant", content: text.slice(-TAIL_CHARS) },

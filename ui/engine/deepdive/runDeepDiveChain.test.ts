@@ -86,6 +86,12 @@ test("an answer cut by the output limit goes on where it stopped", async () => {
   ])
 })
 
+test("an answer that is longer than all its continuations is kept, and the user is told", async () => {
+  const { answer, warnings } = await dive(Array(4).fill({ text: long("more"), finish: "length" }), { mode: "high" })
+  assert.equal(answer, long("more").repeat(4))
+  assert.include(warnings[0], "was cut short — it is longer than the model can write.")
+})
+
 test("an answer that broke off is kept, and the user is told", async () => {
   vi.useFakeTimers()
   const done = dive([{ text: long("half"), finish: "length" }, { never: true }], { mode: "high" })

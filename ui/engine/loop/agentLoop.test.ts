@@ -155,6 +155,12 @@ test("an answer that the output limit cut is continued, and kept as one", async 
   assert.equal(requests[1]!.reasoning_effort, "high")
 })
 
+test("an answer that is longer than all its continuations says that it breaks off", async () => {
+  const { answer, events } = await runTurn(Array(5).fill({ text: "On. ", finish: "length" }))
+  assert.equal(answer, "On. ".repeat(5))
+  assert.match(events.join(), /breaks off here/)
+})
+
 test("a model that only thought is told to answer at once", async () => {
   const { requests, answer } = await runTurn([{ finish: "length" }, { text: "Yes." }], { effort: "high" })
   assert.equal(answer, "Yes.")

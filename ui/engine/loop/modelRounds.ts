@@ -34,7 +34,7 @@ export function createModelRounds(
 ): ModelRounds {
   let model = options.model
   let reportedUsage = false
-  let reportedFilter = false
+  let reportedCut = false
 
   async function send(tools: readonly ToolSchema[], effort: EffortLevel | undefined): Promise<StreamResult> {
     const result = await streamModelRequest(buildLoopRequest(options, model, messages, tools, effort), {
@@ -64,9 +64,14 @@ export function createModelRounds(
         return answerOf(await send(tools, isBrief ? "low" : usualEffort))
       })
       if (options.needsWholeAnswer && !first.toolCalls.length && !callbacks.isAborted()) refuseCut(finishReason)
-      if (finishReason === "content_filter" && !reportedFilter) {
-        reportedFilter = true
-        callbacks.onAnomaly?.("The model provider's content filter cut this answer off.")
+      const isTooLong = finishReason === "length" && text !== "" && !first.toolCalls.length
+      if ((isTooLong || finishReason === "content_filter") && !reportedCut) {
+        reportedCut = true
+        callbacks.onAnomaly?.(
+          isTooLong
+            ? "The answer is longer than this model can write, and breaks off here. Ask for the rest."
+            : "The model provider's content filter cut this answer off.",
+        )
       }
       return { text, toolCalls: first.toolCalls, notes: first.notes }
     } finally {

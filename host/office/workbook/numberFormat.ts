@@ -9,12 +9,12 @@ export function isDateFormat(format: string): boolean {
 
 /**
  * As a file needs it: "CHF #,##0.00" has its letters in quotes there, and programs drop it otherwise. The dot of "Fr." and
- * the sign of "US$" belong to them.
+ * the signs of "US$" and "€/h" belong to them.
  */
 export function storedFormat(format: string): string {
   if (isDateFormat(format) || !/[#0?]/.test(format)) return format
   return format.replace(
-    /("[^"]*"|[\\_*].|\[[^\]]*\]|E[+-]|General)|\p{Sc}?(?:\p{L}+\.?)+\p{Sc}?/gu,
+    /("[^"]*"|[\\_*].|\[[^\]]*\]|E[+-]|General)|[\p{Sc}/]*(?:\p{L}+[./]?)+\p{Sc}?/gu,
     (letters, kept?: string) => (kept === undefined ? `"${letters}"` : kept),
   )
 }

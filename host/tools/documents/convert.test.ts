@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from "node:fs"
 import { tmpdir } from "node:os"
-import { basename, join, resolve } from "node:path"
+import { basename, dirname, join, resolve } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
@@ -229,6 +229,16 @@ test("of a kind that nothing here reads, the answer names a way that exists", as
     `--outdir "converted/${basename(elsewhere)}/old.doc.converted" "${elsewhere}/old.doc"`,
   )
   rmSync(elsewhere, { recursive: true })
+})
+
+test("the documents of a folder are found however deep they lie, and those of packages left alone", async () => {
+  const letter = "clients/2026/Marlow/disputes/rent/letters/in/first"
+  for (const path of [letter, "clients/venv/lib/python3.12/site-packages/help"]) {
+    mkdirSync(join(root, dirname(path)), { recursive: true })
+    put(`${path}.html`, "<p>Dear Sir</p>")
+  }
+  const { total, files } = await convert({ path: "clients" })
+  assert.deepEqual([total, files[0]?.output], [1, `${letter}.md`])
 })
 
 test("a folder is converted as far as it can be", async () => {

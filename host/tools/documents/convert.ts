@@ -10,13 +10,13 @@ import { PictureReader } from "../../recognition/ocr.ts"
 import { programFolders } from "../env.ts"
 import { contentOf, noteRead, refuseUnread, versionOf } from "../knownFiles.ts"
 import { MAX_OCR_PAGES as MAX_READ_PAGES, type PdfCalls, pdfThread } from "../pdfRead.ts"
+import { PACKAGES } from "../search/findDocuments.ts"
 import { textThread } from "../textThread.ts"
 import { type HostTool, hostTool, type ToolContext } from "../tool.ts"
 import { type Converters, documentToMarkdown, isDocument, kindOf, unreadPages } from "./documentToMarkdown.ts"
 import { FOR_OUTSIDE, isOlderKind, wayToReadOlder } from "./olderKinds.ts"
 import { isCopyOf, shownPath, textCopy } from "./textCopies.ts"
 
-const MAX_DEPTH = 6
 const MAX_FILES = 50
 const MAX_PICTURES = 400
 const MAX_OCR_PAGES = 400
@@ -113,7 +113,7 @@ async function convertOne(
 
 async function convertFolder(job: Job, path: string, target: string) {
   const { folder } = job
-  const found = await documentsIn(folder, path, 1)
+  const found = await documentsIn(folder, path)
   const files: FileResult[] = []
   const older = found.filter((source) => !isDocument(source))
   for (const source of older.slice(0, MAX_FILES))
@@ -166,16 +166,16 @@ async function isConverted(job: Job, source: string, place: string): Promise<boo
   }
 }
 
-async function documentsIn(folder: WorkingFolder, path: string, depth: number): Promise<string[]> {
+async function documentsIn(folder: WorkingFolder, path: string): Promise<string[]> {
   const entries = await folder.inFolder(path, (place) => readdir(place, { withFileTypes: true }))
   const found: string[] = []
   for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
     const { name } = entry
-    if (name.startsWith(".") || name === "node_modules") continue
+    if (name.startsWith(".") || PACKAGES.test(name)) continue
     if (entry.isFile() && (isDocument(name) || isOlderKind(name))) found.push(join(path, name))
     // Folders with that ending hold the pictures of an earlier conversion.
-    else if (entry.isDirectory() && depth < MAX_DEPTH && !name.endsWith(".pages"))
-      found.push(...(await documentsIn(folder, join(path, name), depth + 1)))
+    else if (entry.isDirectory() && !name.endsWith(".pages"))
+      found.push(...(await documentsIn(folder, join(path, name))))
   }
   return found
 }

@@ -8,7 +8,7 @@ import { isLocked } from "./searchFiles.ts"
 
 const OTHER_DOCUMENT = /\.(?:doc[mx]?|dotx|epub|od[pst]|pdf|ppt[mx]?|rtf|xls[mx]?)$/i
 /** Package managers give these names. The last one is that of a version in a store of theirs. */
-const PACKAGES = /^(?:node_modules|site-packages|dist-packages|.+@v\d+\.\d+\.\d.*)$/
+export const PACKAGES = /^(?:node_modules|site-packages|dist-packages|.+@v\d+\.\d+\.\d.*)$/
 /** People keep the papers of their suppliers in a folder `vendor`, package managers leave one of these in theirs. */
 const PACKAGES_IN_VENDOR = ["autoload.php", "bundle", "github.com", "modules.txt"]
 

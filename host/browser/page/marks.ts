@@ -12,7 +12,7 @@ import {
   tagOf,
 } from "./elements.ts"
 import { know } from "./known.ts"
-import { stateOf } from "./read.ts"
+import { stateOf, withSigns } from "./read.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
 /** Many kits make a control of a plain box that the Tab key reaches. */
@@ -24,11 +24,12 @@ const MAX_MARKS = 300
 export function marksScript(max: number | undefined): PageAnswer {
   const limit = Math.min(MAX_MARKS, Math.max(1, max || DEFAULT_MARKS))
   const elements = __collect(limit)
+  const texts = withSigns(document, () => elements.map((element) => shortened(__label(element), LABEL_CHARS)))
   const marks = elements.map(
     (element, n): BrowserMark => ({
       n,
       tag: tagOf(element),
-      text: shortened(__label(element), LABEL_CHARS),
+      text: texts[n]!,
       ...boxOf(element),
       ...stateOf(element),
     }),

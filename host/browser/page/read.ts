@@ -59,11 +59,14 @@ function textOf(root: Element | null): string {
 }
 
 /** $19 with its cents raised would read as $1999, and a struck price as one to pay. The signs are those of files. */
-function withSigns<Root extends ParentNode, Answer>(root: Root, read: (root: Root) => Answer): Answer {
-  const signs = [...elementsIn(root)].flatMap((element) => {
+export function withSigns<Root extends ParentNode, Answer>(root: Root, read: (root: Root) => Answer): Answer {
+  const signed = [...elementsIn(root)].flatMap((element) => {
     const isWritten = (element as HTMLElement).isContentEditable || element.matches("option, select, textarea")
     const sign = isWritten ? undefined : signOf(element)
-    if (!sign || !shownText(element).trim()) return []
+    return sign && shownText(element).trim() ? [{ element, sign }] : []
+  })
+  // Only now, or each of them would have the page laid out anew.
+  const signs = signed.flatMap(({ element, sign }) => {
     const [before, after] = [sign, sign.replace("<", "</")].map((one) => document.createTextNode(one)) as [Text, Text]
     element.prepend(before)
     element.append(after)
@@ -77,17 +80,24 @@ function withSigns<Root extends ParentNode, Answer>(root: Root, read: (root: Roo
 }
 
 function signOf(element: Element): "<sub>" | "<sup>" | "~~" | undefined {
-  const { display, fontSize, position, textDecorationLine, top, verticalAlign } = getComputedStyle(element)
+  const { display, textDecorationLine } = getComputedStyle(element)
   if (textDecorationLine.includes("line-through")) return "~~"
   const tag = tagOf(element)
   if (tag === "sub" || tag === "sup") return `<${tag}>`
-  if (!display.startsWith("inline") || !/^\s*\d+\s*$/.test(element.textContent)) return undefined
-  const isSmall = element.parentElement && Number.parseFloat(fontSize) < fontSizeOf(element.parentElement)
-  const isRaised = /super|top/.test(verticalAlign) || (position === "relative" && Number.parseFloat(top) < 0)
-  return isSmall && isRaised ? "<sup>" : undefined
+  const isNumber = display.startsWith("inline") && /^\s*\d+\D{0,4}$/.test(element.textContent)
+  return isNumber && isRaised(element) ? "<sup>" : undefined
 }
 
-const fontSizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize)
+/** Against what stands before it: shops have many ways to raise the cents. */
+function isRaised(element: Element): boolean {
+  const [before, own] = [document.createRange(), document.createRange()]
+  before.selectNodeContents(element.parentNode!)
+  before.setEndBefore(element)
+  own.selectNodeContents(element)
+  const line = [...before.getClientRects()].at(-1)
+  const { bottom, height } = own.getBoundingClientRect()
+  return line !== undefined && height < line.height && bottom < line.bottom - line.height / 5
+}
 
 /** Of a front page or a thread no article stands for the whole. Comments on an article may be articles within it. */
 function onlyArticle(): Element | null {

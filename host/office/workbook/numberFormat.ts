@@ -19,25 +19,37 @@ export function storedFormat(format: string): string {
   )
 }
 
-const CURRENCY = /^(?:[A-Z]{0,2}\p{Sc}|[A-Z]{3}|kr|zł|Kč|Ft|Fr|lei|Rp|грн|лв|руб)$/u
-
-export interface Currency {
+export interface Unit {
+  /** Such a number is stored as its hundredth part. */
+  readonly isPercent: boolean
   readonly before: string
   readonly after: string
 }
 
-/** The currency that a format shows beside a number, and where. */
-export function currencyOf(format: string): Currency {
+export const NO_UNIT: Unit = { isPercent: false, before: "", after: "" }
+
+const PLACE = "\0"
+
+/** What a format shows beside a number, such as "$", " kg" or " Mio. €". */
+export function unitOf(format: string): Unit {
   const [code = ""] = format.split(";")
-  const shown = code.replace(/\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]|[_*]./g, " $1 ")
-  const place = shown.search(/[#0?]/)
-  // Shown in thousands or millions, "T€" and "Mio" would be of another number.
-  const isWhole = !/[#0?],+(?![#0?,])/.test(shown)
-  const found = [...shown.matchAll(/[^\s"\\#0?.,()+-]+/g)].find(([word]) =>
-    (isWhole ? CURRENCY : /^\p{Sc}$/u).test(word),
+  const shown = code.replace(
+    /"([^"]*)"|\\(.)|\[\$([^\]-]*)[^\]]*\]|([#0?]|General)|\[[^\]]*\]|[_*].|E[+-]/g,
+    (_, quoted?: string, sign?: string, currency?: string, place?: string) =>
+      place ? PLACE : (quoted ?? sign ?? currency ?? " "),
   )
-  if (!found || place < 0) return { before: "", after: "" }
-  const [word] = found
-  if (found.index > place) return { before: "", after: ` ${word}` }
-  return { before: /\p{L}$/u.test(word) ? `${word} ` : word, after: "" }
+  const [first, last] = [shown.indexOf(PLACE), shown.lastIndexOf(PLACE)]
+  if (first < 0) return NO_UNIT
+  // Shown in thousands or millions, "T€" and "Mio." would be of another number, and only the currency is of both.
+  const isScaled = /\0,+(?![\0,])/.test(shown)
+  const wordsIn = (text: string) =>
+    isScaled
+      ? (/ ?\p{Sc}/u.exec(text)?.[0] ?? "")
+      : text.replace(/[()+▲▼]|-(?!\p{L})|^[.,]+/gu, "").replace(/\s+/g, " ")
+  const before = wordsIn(shown.slice(0, first)).trimStart()
+  return {
+    isPercent: code.replace(ASIDE, "").includes("%"),
+    before: before.replace(/(?<=\p{Sc}) $/u, ""),
+    after: wordsIn(shown.slice(last + 1)).trimEnd(),
+  }
 }

@@ -21,11 +21,11 @@ test("tables of a presentation keep their columns, and raised and crossed-out wo
   const slides = packageOf({
     "ppt/presentation.xml": '<p:sldIdLst><p:sldId id="256" r:id="a"/></p:sldIdLst>',
     "ppt/_rels/presentation.xml.rels": relation("slide", "slides/slide1.xml"),
-    "ppt/slides/slide1.xml": `<p:sld><a:p>${words}</a:p>${table}<a:p>${run("End")}</a:p></p:sld>`,
+    "ppt/slides/slide1.xml": `<p:sld xmlns:p="${base}/presentationml/2006/main" show="0"><a:p>${words}</a:p>${table}<a:p>${run("End")}</a:p></p:sld>`,
   })
   assert.equal(
     slidesToMarkdown(slides, "a.pptx"),
-    "## Slide 1\n\n10<sup>3</sup> on ~~Monday~~ now\n\n| Drug | 1 mg | 5 mg |\n| --- | --- | --- |\n| A |  | 74.9 |\n\nEnd",
+    "## Slide 1 (hidden)\n\n10<sup>3</sup> on ~~Monday~~ now\n\n| Drug | 1 mg | 5 mg |\n| --- | --- | --- |\n| A |  | 74.9 |\n\nEnd",
   )
 })
 
@@ -87,17 +87,21 @@ test("a workbook shows amounts without the digits of a calculation, days of the 
     "xl/workbook.xml": '<workbook><sheets><sheet name="May" r:id="worksheet"/></sheets></workbook>',
     "xl/_rels/workbook.xml.rels": `<Relationships>${relations}</Relationships>`,
     "xl/styles.xml":
-      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]aaaa"/><numFmt numFmtId="165" formatCode="[h]:mm"/></numFmts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/></cellXfs></styleSheet>',
+      '<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-804]aaaa"/><numFmt numFmtId="165" formatCode="[h]:mm"/></numFmts><fonts><font/><font><b/><strike/></font></fonts><cellXfs><xf numFmtId="0"/><xf numFmtId="164"/><xf numFmtId="165"/><xf numFmtId="0" fontId="1"/></cellXfs></styleSheet>',
     "xl/worksheet.xml":
-      '<worksheet><row r="1"><c r="A1"><v>89.90000000000001</v></c><c r="B1"><v>0.1234567891</v></c><c r="C1" s="1"><v>46338</v></c><c r="D1" s="2"><v>1.59375</v></c></row></worksheet>',
+      '<worksheet><row r="1"><c r="A1"><v>89.90000000000001</v></c><c r="B1"><v>0.1234567891</v></c><c r="C1" s="1"><v>46338</v></c><c r="D1" s="2"><v>1.59375</v></c><c r="E1" s="3"><v>7</v></c></row></worksheet>',
   })
-  assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 | 38:15 |")
+  assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 | 38:15 | ~~7~~ |")
 })
 
-test("a number is read with its currency, and hidden rows, columns and sheets say so", () => {
+test("a number is read with what stands beside it, and hidden rows, columns and sheets say so", () => {
   const formats = ["CHF #,##0.00", "#,##0.00 [$€-407]", '"$"#,##0_);("$"#,##0)', '0.0,," Mio"', '0" kg"', "dd.mm.yyyy"]
+  formats.push('0.0" Mio. €"', "0.00%", '_-* #,##0\\ "kr"_-')
   const columns = formats.map((format) => ({ format }))
-  const sheet = { rows: [formats, [4850, 99.5, -50, 12_000_000, 3, 46_112], [1, 2, 3, 4, 5, 46_113]], columns }
+  const sheet = {
+    rows: [formats, [4850, 99.5, -50, 12_000_000, 3, 46_112, 2.5, 0.0725, 8], [1, 2, 3, 4, 5, 46_113]],
+    columns,
+  }
   const parts = readZip(writeXlsx([{ ...sheet, name: "Sales" }, { name: "Rates" }]).file).map((part) => {
     const xml = unpack(part, 1e6).toString()
     const hidden = xml
@@ -107,8 +111,8 @@ test("a number is read with its currency, and hidden rows, columns and sheets sa
     return pack(part.name, Buffer.from(hidden))
   })
   const lines = workbookToMarkdown(writeZip(parts)).split("\n")
-  assert.equal(lines[2], "|  | A | B | C | D | E (hidden) | F |")
-  assert.equal(lines[5], "| 2 | CHF 4850 | 99.5 € | -$50 | 12000000 | 3 | 2026-03-31 |")
+  assert.equal(lines[2], "|  | A | B | C | D | E (hidden) | F | G | H | I |")
+  assert.equal(lines[5], "| 2 | CHF 4850 | 99.5 € | -$50 | 12000000 | 3 kg | 2026-03-31 | 2.5 Mio. € | 7.25% | 8 kr |")
   assert.match(lines[6]!, /^\| 3 \(hidden\) \| CHF 1 /)
   assert.include(lines, "## Rates (hidden)")
 })

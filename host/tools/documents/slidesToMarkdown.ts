@@ -11,13 +11,15 @@ export function slidesToMarkdown(document: Uint8Array, path: string): string {
     .map(({ tag }, index) => {
       // It has an id of its own beside that of its part.
       const slide = targets.get(attribute(tag.replace(/\sid="[^"]*"/, ""), "id")) ?? ""
+      const drawn = parts.read(slide)
+      const isHidden = /<sld\s[^>]*\sshow="(?:0|false)"/.test(drawn)
       const notes = elementsOf(parts.read(parts.targetsOf(slide).get("notesSlide") ?? ""), "sp")
         .filter(({ content }) => content.includes('type="body"'))
         .flatMap(({ content }) => paragraphsOf(content))
       const said = notes.length > 0 ? [`Notes: ${notes.join("\n")}`] : []
       return [
-        `## Slide ${index + 1}`,
-        ...blocksOf(withDiagrams(withMarks(parts.read(slide), parts.targetsOf(slide), path), parts, slide)),
+        `## Slide ${index + 1}${isHidden ? " (hidden)" : ""}`,
+        ...blocksOf(withDiagrams(withMarks(drawn, parts.targetsOf(slide), path), parts, slide)),
         ...said,
       ].join("\n\n")
     })

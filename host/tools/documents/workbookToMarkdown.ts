@@ -1,5 +1,5 @@
 import { attribute, elementsOf, OfficeParts, wordsIn } from "../../office/officeParts.ts"
-import { type Currency, currencyOf, isDateFormat } from "../../office/workbook/numberFormat.ts"
+import { isDateFormat, NO_UNIT, type Unit, unitOf } from "../../office/workbook/numberFormat.ts"
 import { xmlDecode } from "../../office/xml.ts"
 import { type Note, notesOn } from "./workbookNotes.ts"
 
@@ -42,7 +42,8 @@ interface Format {
   readonly isLength: boolean
   /** Such as "00000" for postcodes; "" for what is no row of digits. */
   readonly digits: string
-  readonly currency: Currency
+  readonly unit: Unit
+  readonly isCrossedOut: boolean
 }
 
 interface Row {
@@ -54,7 +55,7 @@ interface Row {
 }
 
 const HIDDEN = " (hidden)"
-const PLAIN: Format = { isDate: false, isLength: false, digits: "", currency: { before: "", after: "" } }
+const PLAIN: Format = { isDate: false, isLength: false, digits: "", unit: NO_UNIT, isCrossedOut: false }
 const DAYS_TO_1970 = 25_569
 const DAYS_TO_1904 = 1462
 
@@ -107,7 +108,9 @@ function shownCell({ tag, content }: { tag: string; content: string }, book: Boo
     string,
     string,
   ]
-  const shown = shownValue(attribute(tag, "t"), value, Number(attribute(tag, "s")), book) || wordsIn(content)
+  const style = Number(attribute(tag, "s"))
+  const plain = shownValue(attribute(tag, "t"), value, style, book) || wordsIn(content)
+  const shown = plain && book.formats[style]?.isCrossedOut ? `~~${plain}~~` : plain
   return formula ? `${shown} (=${formula})`.trim() : shown
 }
 
@@ -116,13 +119,14 @@ function shownValue(type: string, value: string, style: number, { words, formats
   if (type === "b") return value === "1" ? "TRUE" : "FALSE"
   const isNumber = value !== "" && (type === "" || type === "n")
   if (!isNumber) return value
-  const { isDate, isLength, digits, currency } = formats[style] ?? PLAIN
+  const { isDate, isLength, digits, unit } = formats[style] ?? PLAIN
   if (isLength) return lengthOfTime(Number(value))
   if (digits && /^\d+$/.test(value)) return withDigits(value, digits)
-  // Programs save what they have calculated with more digits than are right, and no sheet shows them.
   if (!isDate) {
-    const number = /\.\d{12}/.test(value) ? String(Number(Number(value).toPrecision(15))) : value
-    return number.replace(/^-?/, (sign) => sign + currency.before) + currency.after
+    // Programs save what they have calculated with more digits than are right, and no sheet shows them.
+    const isLong = unit.isPercent || /\.\d{12}/.test(value)
+    const shown = isLong ? String(Number((Number(value) * (unit.isPercent ? 100 : 1)).toPrecision(15))) : value
+    return shown.replace(/^-?/, (sign) => sign + unit.before) + unit.after
   }
   const date = new Date(Math.round((Number(value) - firstDay) * 86_400) * 1000)
   if (Number.isNaN(date.getTime())) return value
@@ -133,21 +137,26 @@ function shownValue(type: string, value: string, style: number, { words, formats
 /** The number formats that every workbook has. */
 const isCommonDate = (id: number): boolean =>
   (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58 && id !== 48 && id !== 49)
+const COMMON_PERCENT: Readonly<Record<number, string>> = { 9: "0%", 10: "0.00%" }
 
 function formatsOf(styles: string): Format[] {
   const own = new Map(
     elementsOf(styles, "numFmt").map(({ tag }) => [Number(attribute(tag, "numFmtId")), attribute(tag, "formatCode")]),
   )
+  const fonts = elementsOf(elementsOf(styles, "fonts")[0]?.content ?? "", "font")
   return elementsOf(elementsOf(styles, "cellXfs")[0]?.content ?? "", "xf").map(({ tag }) => {
     const id = Number(attribute(tag, "numFmtId"))
-    const code = own.get(id)
+    const font = fonts[Number(attribute(tag, "fontId"))]
+    const isCrossedOut = /<strike(?: val="(?:1|true)")?\s*\/>/.test(font?.content ?? "")
+    const code = own.get(id) ?? COMMON_PERCENT[id]
     return code === undefined
-      ? { ...PLAIN, isDate: isCommonDate(id), isLength: id === 46 }
+      ? { ...PLAIN, isDate: isCommonDate(id), isLength: id === 46, isCrossedOut }
       : {
           isDate: isDateFormat(code),
           isLength: /\[(?:h+|m+|s+)\]/i.test(code),
           digits: digitsOf(code),
-          currency: currencyOf(code),
+          unit: unitOf(code),
+          isCrossedOut,
         }
   })
 }

@@ -1,6 +1,7 @@
 import type { ScriptBudget } from "./budget.ts"
 import { ownEntries, recordFrom } from "./members.ts"
 import { ScriptClosure } from "./scriptClosure.ts"
+import { jsonOf } from "./scriptDate.ts"
 import { ScriptScope } from "./scriptScope.ts"
 import { refuseLength } from "./sizes.ts"
 
@@ -62,7 +63,7 @@ const scriptJson = (budget: ScriptBudget) =>
       budget.take(text.length * BYTES_PER_JSON_CHARACTER)
       return JSON.parse(text)
     },
-    stringify: (value: unknown, _ignored?: unknown, indent?: string | number) => JSON.stringify(value, null, indent),
+    stringify: (value: unknown, _ignored?: unknown, indent?: string | number) => jsonOf(value, indent),
   })
 
 const scriptMath = Object.freeze(

@@ -1,4 +1,5 @@
 import { definitionOf, ScriptClosure } from "./scriptClosure.ts"
+import { dateMembers } from "./scriptDate.ts"
 import { refuseLength } from "./sizes.ts"
 
 // The wall of the sandbox. From any value its `constructor` leads to the compiler of the page, and its prototype to the
@@ -21,7 +22,7 @@ export const BLOCKED_PROPERTIES: ReadonlySet<string> = new Set([
 ])
 
 const functionMembers = new Map<unknown, Readonly<Record<string, unknown>>>([
-  [Date, { now: Date.now, parse: Date.parse, UTC: Date.UTC }],
+  [Date, dateMembers],
   [
     Number,
     {

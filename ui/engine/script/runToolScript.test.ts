@@ -235,16 +235,20 @@ test("the model reads what was returned, logged and gone wrong", async () => {
 })
 
 test.for(["Europe/Berlin", "America/New_York", "Asia/Tokyo"])(
-  "in %s, a tool gets the dates that a script means",
+  "in %s, a tool and the model get the dates that a script means",
   async (zone) => {
     vi.stubEnv("TZ", zone)
-    const made =
-      "new Date('2026-03-01'), new Date(new Date('2026-03-01')), new Date(2026, 2, 1), new Date('2026-03-01T19:00')"
-    const { dates: told } = (await answerOf(`return await tools.echo({ dates: [${made}] })`)) as { dates: string[] }
+    const made = [
+      "new Date('2026-03-01'), new Date(new Date('2026-03-01')), new Date(2026, 2, 1), new Date('2026-03-01T19:00')",
+      "new Date(new Date('2026-03-01').getTime() + 30 * 864e5), new Date(Date.UTC(2026, 2, 1))",
+    ]
+    const script = `const dates = [${made}]; return { told: (await tools.echo({ dates })).dates, dates }`
+    const { told, dates } = JSON.parse(formatScriptResult(await run(script))).returned
     vi.unstubAllEnvs()
     assert.deepEqual(
-      told.map((date) => date.slice(0, 19)),
-      ["2026-03-01", "2026-03-01", "2026-03-01T00:00:00", "2026-03-01T19:00:00"],
+      told.map((date: string) => date.slice(0, 19)),
+      ["2026-03-01", "2026-03-01", "2026-03-01T00:00:00", "2026-03-01T19:00:00", "2026-03-31", "2026-03-01"],
     )
+    assert.deepEqual(dates, told)
   },
 )

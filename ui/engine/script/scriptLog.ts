@@ -1,3 +1,5 @@
+import { jsonOf } from "./scriptDate.ts"
+
 /** The lines that a script logs, up to a number of characters. */
 export class ScriptLog {
   readonly lines: string[] = []
@@ -27,7 +29,7 @@ export class ScriptLog {
 export function asText(value: unknown): string {
   if (typeof value === "string") return value
   try {
-    return JSON.stringify(value) ?? String(value)
+    return jsonOf(value) ?? String(value)
   } catch {
     return String(value)
   }

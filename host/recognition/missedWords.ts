@@ -2,7 +2,7 @@ import type { Bbox, Block, Line, Word } from "tesseract.js"
 
 export type ReadLine = Pick<Line, "bbox" | "words" | "text">
 
-export const linesIn = (blocks: readonly Block[] | null): ReadLine[] =>
+export const linesIn = (blocks: readonly Block[] | null): Line[] =>
   blocks?.flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines)) ?? []
 
 export const textOf = (lines: readonly ReadLine[]): string =>

@@ -17,6 +17,7 @@ const RIGHT =
   "The engineer showed drawings of three kinds of lamp. The cheapest of them needs a new cable, the dearest can be " +
   "fed by the sun. The treasurer remarked that the reserve had been used twice already in the same year, and asked " +
   "that the next budget contain a line of its own for such work."
+const SIDE = ["Mill Street 4", "8010 Graz", "0316 555 0142", "German, English", "Some Greek", "Joinery", "Drawing"]
 const ROWS = [
   ["Oak planks from the mill", "1", "Delivered to the site in May"],
   ["Screws for all the hinges", "5", "Kept in the small store room"],
@@ -58,6 +59,16 @@ async function scanOf(
 
 test.each([
   ["columns of running text are read one after the other", [[LEFT, RIGHT]], [280], false, [LEFT, RIGHT]],
+  [
+    "so is a text beside short lines on other heights, as in a CV",
+    [
+      ["", RIGHT],
+      [SIDE.join("\n"), ""],
+    ],
+    [150],
+    false,
+    [SIDE.join(" "), RIGHT],
+  ],
   ["a table is read row by row, with all its digits", ROWS, [200, 40], false, READ_ROWS],
   ["so is one with lines around all of its cells", ROWS, [200, 40], true, READ_ROWS],
   ["so is one with coloured cells", ROWS, [200, 40], false, READ_ROWS, 0.7],

@@ -8,7 +8,7 @@ import { dotsOf, onlyIn } from "./dots.ts"
 import { linesIn, missedPlaces, type ReadLine, textOf, withMissedWords } from "./missedWords.ts"
 import { recognizedText } from "./recognizedText.ts"
 import { LINE_DPI, withoutGrid } from "./ruledLines.ts"
-import { hasColumns } from "./scannedColumns.ts"
+import { hasColumns, hasTextsAside } from "./scannedColumns.ts"
 
 let modelFolder = fileURLToPath(shippedFile("../tessdata"))
 
@@ -115,6 +115,8 @@ export class PictureReader implements AsyncDisposable {
       { imageBinary: true, layoutBlocks: true },
       TO_FIND_LINES,
     )
+    const layout = linesIn(layoutBlocks)
+    if (hasTextsAside(layout)) return this.#linesOf(picture, WITH_LAYOUT)
     // Between the lines around a table's cells whole rows are lost. The layout takes them out, but in black and white.
     const bare = pngIn(imageBinary)
     const withoutLines = await withoutGrid(page, bare, () => this.#inGrey(picture))
@@ -122,7 +124,7 @@ export class PictureReader implements AsyncDisposable {
     const { lines, confidence } = await this.#linesOf(withoutLines ?? picture)
     if (hasColumns(lines)) return this.#linesOf(picture, WITH_LAYOUT)
     // Without it, letters that are much larger than the others are taken for none.
-    const missed = missedPlaces(linesIn(layoutBlocks), lines)
+    const missed = missedPlaces(layout, lines)
     if (missed.length === 0) return { lines, confidence }
     const other = await this.#linesOf(onlyIn(missed, await dotsOf(bare)), TO_FIND_LINES)
     return {

@@ -23,6 +23,7 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "入場料は~~800円（税込）~~900円、~~**500円**~~400円、~~「甲」~~と~~「乙」~~",
     "入場料は<del>800円（税込）</del>900円、<del><b>500円</b></del>400円、<del>「甲」</del>と<del>「乙」</del>",
   ],
+  ["stars between numbers stay", "120*60*75 cm, 2*3*4 = *24*", "120*60*75 cm, 2*3*4 = <em>24</em>"],
   ["a range is not struck", "5~10分か20~30分, 5~10 or 20~30", "5~10分か20~30分, 5~10 or 20~30"],
   ["scripts with blanks keep the standard", "x~~(a)~~b ~~old~~ ~new~", "x~~(a)~~b <del>old</del> <del>new</del>"],
   ["other stars stay", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別"],

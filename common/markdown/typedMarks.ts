@@ -8,13 +8,16 @@ const IS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u")
 /** Up to the next two tildes that touch a word, with what stands before the marks in them and behind them. */
 const STRUCK = /^~~(?![\s~])((?:\\.|`[^`]*`|[^\\])+?)(?<![\s~])~~(?!~)(.?)/su
 
+export const PRODUCT = /^\d\*\d/
+
 const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]*\))+)((?:"[^"\n]*")?\))/
 /** Other words in brackets, "[1](see page 3)", are none. */
 const SPACED_FILE = /^\S.* .*\.(?=\d*[a-z])[a-z\d]{1,5}$/i
 
 /**
  * Marks that people and models write though the standard does not read them: bold and struck words with a bracket or "%"
- * at their end in scripts without blanks, and addresses with a blank. A tilde behind a number is a range: "5~10 minutes".
+ * at their end in scripts without blanks, and addresses with a blank. Between numbers, a tilde is a range, "5~10 minutes",
+ * and a star is a product, "120*60*75 cm".
  */
 export const typedMarks: MarkedExtension = {
   hooks: {
@@ -26,6 +29,7 @@ export const typedMarks: MarkedExtension = {
   },
   tokenizer: {
     emStrong(text, masked, before = "") {
+      if (PRODUCT.test(before + text)) return undefined
       const isBold = text.startsWith("**") && IS_UNSPACED.test(before + text.replace(/^\*+/, "").slice(0, 1))
       return Tokenizer.prototype.emStrong.call(this, text, masked, isBold ? "" : before)
     },

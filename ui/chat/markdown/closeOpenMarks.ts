@@ -1,3 +1,4 @@
+import { PRODUCT } from "../../../common/markdown/typedMarks.ts"
 import { findFences } from "../../engine/text/findFences.ts"
 import { COMMAND, FORMULA_TEXT } from "./markdownExtensions.ts"
 
@@ -47,6 +48,7 @@ function withClosedMarks(text: string): string {
     const before = text[index - 1] ?? " "
     const after = text[index + mark.length]
     const opened = open.lastIndexOf(mark)
+    if (PRODUCT.test(before + mark + after)) continue
     const isInCode = open.at(-1)?.startsWith("`")
     if (isInCode && open.at(-1) !== mark) continue
     if (opened >= 0 && (isInCode || /\S/.test(before))) open.length = opened

@@ -20,6 +20,7 @@ const schedules: readonly (readonly [RoutineSchedule, string, string | null])[] 
   [{ repeat: "dates", dates: [past] }, "on 1 set date — all passed", "Every date you added has passed"],
   [{ repeat: "dates", dates: [past, ahead] }, "once, on Thu, Jan 15, 9:00 AM", null],
   [{ repeat: "dates", dates: [later, past, ahead] }, "on 2 set dates, next Thu, Jan 15, 9:00 AM", null],
+  [{ repeat: "dates", dates: ["2027-06-01T10:00"] }, "once, on Tue, Jun 1, 2027, 10:00 AM", null],
 ]
 
 for (const [schedule, description, problem] of schedules) {

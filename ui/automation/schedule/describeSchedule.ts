@@ -27,8 +27,8 @@ export function describeSchedule(schedule: RoutineSchedule, now = Date.now(), ti
       const ahead = upcomingRunTimes(dates, now)
       if (dates.length === 0) return "on dates you choose (none set yet)"
       if (ahead.length === 0) return `on ${countOf(dates.length, "set date")} — all passed`
-      if (ahead.length === 1) return `once, on ${formatRunTime(ahead[0]!)}`
-      return `on ${ahead.length} set dates, next ${formatRunTime(ahead[0]!)}`
+      if (ahead.length === 1) return `once, on ${formatRunTime(ahead[0]!, undefined, now)}`
+      return `on ${ahead.length} set dates, next ${formatRunTime(ahead[0]!, undefined, now)}`
     }
     case "daily":
       return `daily ${time}`
@@ -83,16 +83,16 @@ export const upcomingRunTimes = (dates: readonly string[], now: number): readonl
 
 const clock = { hour: "numeric", minute: "2-digit" } as const
 
-/** The same without the day of the week, and with the year when it isn't this one. */
-export function formatMoment(time: number, timeZone?: string, now = Date.now()): string {
+/** As the clocks show it here, or in the time zone named, with the year when it isn't this one. */
+export function formatMoment(time: number, timeZone?: string, now = Date.now(), weekday?: "short"): string {
   const yearOf = (moment: number) => dateText(moment, { year: "numeric", timeZone })
   const year = yearOf(time) === yearOf(now) ? undefined : "numeric"
-  return dateText(time, { year, month: "short", day: "numeric", ...clock, timeZone })
+  return dateText(time, { weekday, year, month: "short", day: "numeric", ...clock, timeZone })
 }
 
-/** As the clocks show it here, or in the time zone named. */
-export const formatRunTime = (time: number, timeZone?: string): string =>
-  dateText(time, { weekday: "short", month: "short", day: "numeric", ...clock, timeZone })
+/** With the day of the week. */
+export const formatRunTime = (time: number, timeZone?: string, now?: number): string =>
+  formatMoment(time, timeZone, now, "short")
 
 /** How long it is until a routine's next run. */
 export function formatNextRun(time: number | undefined, now = Date.now()): string {

@@ -63,35 +63,33 @@ export function buildSteps(given: readonly unknown[], before: readonly WorkflowS
   return given.map((step, index) => buildStep(recordOf(step), index, formers[index]))
 }
 
-/** Nothing when every step stays that shows the user what it gives, or that some documents are kept from. */
-export function guardedStepsDropped(given: readonly unknown[], before: readonly WorkflowStep[]): string | undefined {
-  const kept = formerSteps(given, before)
-  const dropped = before.filter(
-    (step) => (step.requiresApproval || step.docPermissions?.confine) && !kept.includes(step),
-  )
-  if (given.length === 0 || dropped.length === 0) return undefined
-  return `Gone with their steps are the approval or the limit to some documents that the user had set for ${quoted(dropped.map(({ title }) => title))}.`
-}
-
-/** Nothing when no step of another name, with other instructions, has anything of the one that stood at its place. */
-export function passedOnByPlace(given: readonly unknown[], before: readonly WorkflowStep[]): string | undefined {
+/** What goes with the steps that a change leaves out, or passes to another one at their place; "" for nothing. */
+export function stepsGivenUp(given: readonly unknown[], before: readonly WorkflowStep[]): string {
+  if (given.length === 0) return ""
   const formers = formerSteps(given, before)
+  const gone = before
+    .filter((step) => !formers.includes(step))
+    .map((step) => [quoted([step.title]), ownThings(step).join(" and ")].filter(Boolean).join(" with its "))
   const passed = given.map(recordOf).flatMap((step, at) => {
     const former = formers[at]
     const title = textIn(step, "title")
     if (!former || !title || isSameName(title, former.title) || !hasOtherTask(step, former)) return []
-    const { requiresApproval, docPermissions, outputFile = "" } = former
-    const keepsFile = !textIn(step, "output_file") && !textsIn(step, "clear").includes("output_file")
-    const things = [
-      requiresApproval ? "approval" : "",
-      docPermissions?.confine ? "limit to some documents" : "",
-      keepsFile && !isGivenFile(outputFile) ? inOneLine(outputFile) : "",
-    ].filter(Boolean)
-    if (things.length === 0) return []
-    return `${quoted([title])} now has the ${things.join(" and ")} of ${quoted([former.title])}.`
+    const hasOwnFile = textIn(step, "output_file") || textsIn(step, "clear").includes("output_file")
+    const things = ownThings(hasOwnFile ? { ...former, outputFile: undefined } : former)
+    return things.length > 0
+      ? `${quoted([title])} now has the ${things.join(" and ")} of ${quoted([former.title])}.`
+      : []
   })
-  return passed.join(" ") || undefined
+  return [...(gone.length > 0 ? [`Gone: ${gone.join(", ")}.`] : []), ...passed].join(" ")
 }
+
+/** What the user may miss of a step: what was set for it by hand, and its file. */
+const ownThings = ({ requiresApproval, docPermissions, outputFile = "" }: WorkflowStep): readonly string[] =>
+  [
+    requiresApproval ? "approval" : "",
+    docPermissions?.confine ? "limit to some documents" : "",
+    isGivenFile(outputFile) ? "" : inOneLine(outputFile),
+  ].filter(Boolean)
 
 function hasOtherTask(step: JsonRecord, former: WorkflowStep): boolean {
   const told = [step, ...listOf(step.agents).map(recordOf)].map((one) => textIn(one, "instructions")).filter(Boolean)
@@ -99,27 +97,14 @@ function hasOtherTask(step: JsonRecord, former: WorkflowStep): boolean {
   return told.length > 0 && !before.some((text) => told.includes(text.trim()))
 }
 
-/** Nothing when every output that the steps name by its variable is still given out by one of them, and every file written. */
-export function outputsDropped(
-  steps: readonly WorkflowStep[],
-  given: readonly unknown[],
-  before: readonly WorkflowStep[],
-): string | undefined {
+/** Nothing when every output that the steps name by its variable is still given out by one of them. */
+export function outputsDropped(steps: readonly WorkflowStep[], before: readonly WorkflowStep[]): string | undefined {
   const text = JSON.stringify(steps).replaceAll(/\s+\}\}/g, "}}")
-  const names = before.flatMap(({ outputVar }) => outputVar ?? [])
-  const missing = names.filter(
-    (name) => text.includes(`var.${name}}}`) && !steps.some(({ outputVar }) => outputVar === name),
-  )
-  const formers = formerSteps(given, before)
-  const cleared = formers.filter((_, at) => textsIn(recordOf(given[at]), "clear").includes("output_file"))
-  const files = before.flatMap((step) => (cleared.includes(step) ? [] : (step.outputFile ?? [])))
-  const unwritten = files.filter((file) => !isGivenFile(file) && !steps.some(({ outputFile }) => outputFile === file))
-  const told = [
-    missing.length > 0 &&
-      `No step has the output_var ${quoted(missing)} any more, so what names it gets nothing: give it to the step that is meant.`,
-    unwritten.length > 0 && `No step has the output_file ${quoted(unwritten)} any more.`,
-  ]
-  return told.filter(Boolean).join(" ") || undefined
+  const missing = before
+    .flatMap(({ outputVar }) => outputVar ?? [])
+    .filter((name) => text.includes(`var.${name}}}`) && !steps.some(({ outputVar }) => outputVar === name))
+  if (missing.length === 0) return undefined
+  return `No step has the output_var ${quoted(missing)} any more, so what names it gets nothing: give it to the step that is meant.`
 }
 
 const formerSteps = (given: readonly unknown[], before: readonly WorkflowStep[]) =>

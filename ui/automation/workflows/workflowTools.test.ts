@@ -76,6 +76,7 @@ test("an agent builds a workflow, changes it and takes it away", async () => {
     second!.agents!.map(({ name }) => name),
     ["Agent 1", "South"],
   )
+  assert.include(await call("create_workflow", { id, steps: [{ name: "Collect" }, {}] }), { action: "unchanged" })
   await call("create_workflow", { id, name: "Weekly digest" })
   assert.deepInclude(stored[0], { name: "Weekly digest", steps: stored[0]!.steps })
   assert.match((await call("create_workflow", { name: "weekly Digest ", steps })).warning, new RegExp(id))
@@ -158,14 +159,14 @@ test("approval and limits outlive a new title or new instructions, and are named
   ]
   for (const given of [[send], split]) {
     const [warning, ...kept] = await change(...given)
-    assert.match(String(warning), /approval.*"Letters"/)
+    assert.match(String(warning), /"Letters" with its approval and limit/)
     assert.notInclude(kept, "a!")
   }
   const named = { title: "Send", instructions: "Send {{ var.letters }}" }
   const kept = await call("create_workflow", { id: "w", steps: [{ ...split[1], output_var: "letters" }, named] })
-  assert.isUndefined(kept.warning)
+  assert.equal(kept.warning, 'Gone: "Find debtors". Tell the user.')
   const lost = await call("create_workflow", { id: "w", steps: [named] })
-  assert.match(lost.warning, /^No step has the output_var "letters" any more/)
+  assert.match(lost.warning, /^Gone: "Remind them"\. Tell the user\. No step has the output_var "letters" any more/)
   const [listed] = (await call("list_workflows", {})).workflows
   assert.notProperty(listed.steps[0], "waits_for_approval")
 })
@@ -180,7 +181,7 @@ test.each([
     [{ title: "Find debtors", instructions: "Find", clear: ["output_file"] }, { title: "Send" }],
     /now has the approval of "Draft letters"\. Tell the user\.$/,
   ],
-  [[{ title: "Send" }], /^Gone .* Tell the user\. No step has the output_file "letters\.md" any more\.$/],
+  [[{ title: "Send" }], /^Gone: "Draft letters" with its approval and letters\.md\. Tell the user\.$/],
   [[{ ...letters, clear: ["output_file"] }, { title: "Send" }], undefined],
   [[{ ...letters, title: "Letters" }, { title: "Send" }], undefined],
 ])("what happens to the approval and the file of a step with %j is told", async (given, told) => {

@@ -9,7 +9,7 @@ import { listAutomations } from "../../state/workflowSchedules.ts"
 import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { isByHand } from "../cloud/automationForm.ts"
 import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
-import { buildSteps, guardedStepsDropped, isSameName, outputsDropped, passedOnByPlace } from "./givenSteps.ts"
+import { buildSteps, isSameName, outputsDropped, stepsGivenUp } from "./givenSteps.ts"
 import { filesOfOthers } from "./outputFiles.ts"
 import {
   createWorkflowSchema,
@@ -92,7 +92,7 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     throw new Error("steps must be a non-empty array of {title, instructions} when creating a workflow.")
   }
   const before = existing?.steps ?? []
-  const changed = [guardedStepsDropped(given, before), passedOnByPlace(given, before)].filter(Boolean).join(" ")
+  const givenUp = stepsGivenUp(given, before)
   const built = buildSteps(given, before)
   const steps = built.length > 0 ? withOwnFiles(built, existing) : before
   const problem = given.length > 0 ? stepProblem(steps) : undefined
@@ -108,6 +108,10 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     steps,
     ...(existing?.createdAt && { createdAt: existing.createdAt }),
   }
+  if (existing && contentOf(existing) === contentOf(workflow)) {
+    const note = "Nothing in this call differs from what is saved. list_workflows shows the fields that it takes."
+    return { id: workflow.id, action: "unchanged", name, steps: steps.length, note }
+  }
   const saved = await useAppStore.getState().saveWorkflow(workflow)
   const action = existing ? "updated" : "created"
   const stepTitles = steps.map(({ title }) => title)
@@ -119,14 +123,16 @@ async function createWorkflow(args: JsonRecord, { pushCard }: AssistantToolConte
     steps: steps.length,
     warning: twin
       ? twinWarning(twin)
-      : [changed && `${changed} Tell the user.`, outputsDropped(steps, given, before)].filter(Boolean).join(" ") ||
-        undefined,
+      : [givenUp && `${givenUp} Tell the user.`, outputsDropped(steps, before)].filter(Boolean).join(" ") || undefined,
     schedule: existing && (await isScheduleBehind(workflow)) ? OLDER_STEPS : undefined,
     note: saved.ok
       ? `Saved. The card opens it in the Workflows tab. ${runWorkflowHint} — using this id; to make it run unattended on a schedule, call schedule_workflow with this id.`
       : `It is in the Workflows tab, but could not be written to disk yet (${saved.error}). Tell the user to press Save there.`,
   }
 }
+
+const contentOf = ({ name, description, whenToUse, steps }: Workflow): string =>
+  JSON.stringify([name, description, whenToUse, steps])
 
 const OLDER_STEPS =
   "This workflow is scheduled, and its scheduled runs still do the OLDER steps. Tell the user: the schedule takes the new ones over when they press “Save automation” on this workflow in the Workflows tab, or confirm the card of schedule_workflow, in which they pick the time again."

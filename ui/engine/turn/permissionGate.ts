@@ -2,7 +2,7 @@ import { asText, type JsonRecord, listOf } from "../../../common/json.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { describeRoutineCall } from "../../automation/routines/routineConsent.ts"
 import { describeSchedule } from "../../automation/schedule/describeSchedule.ts"
-import { guardedStepsDropped, passedOnByPlace } from "../../automation/workflows/givenSteps.ts"
+import { stepsGivenUp } from "../../automation/workflows/givenSteps.ts"
 import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
 import { changeChat } from "../../state/changes.ts"
 import { awaitDecision, toolApprovalResolvers, UNATTENDED_DENIAL } from "../../state/decisions.ts"
@@ -68,7 +68,7 @@ export function createPermissionGate(
           command: [
             savedWork(call.name, args, turn.chatId) ??
               approvalDetailLine(call.name, args, { folder, titleOf, replaces }),
-            ...(call.name === "create_workflow" ? changedWithSteps(args) : []),
+            call.name === "create_workflow" && stepsGivenUpBy(args),
           ]
             .filter(Boolean)
             .join("\n"),
@@ -95,10 +95,9 @@ function savedWork(tool: string, args: JsonRecord, chatId: string): string | und
   return tool === "run_routine" || tool === "write_routine" ? describeRoutineCall(tool, args, chatId) : undefined
 }
 
-function changedWithSteps(args: JsonRecord): readonly (string | undefined)[] {
+function stepsGivenUpBy(args: JsonRecord): string {
   const workflow = useAppStore.getState().workflows.find(({ id }) => id === asText(args.id).trim())
-  const [given, before] = [listOf(args.steps), workflow?.steps ?? []]
-  return [guardedStepsDropped(given, before), passedOnByPlace(given, before)]
+  return stepsGivenUp(listOf(args.steps), workflow?.steps ?? [])
 }
 
 function savedTitle(id: string): string | undefined {

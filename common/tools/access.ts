@@ -1,6 +1,6 @@
 import { asText, isRecord, type JsonRecord, listOf, parseJson, recordOf } from "../json.ts"
 import type { ToolSchema } from "../records/models.ts"
-import { withKnownWords } from "./arguments.ts"
+import { asDescribed } from "./arguments.ts"
 import type { Parameter } from "./schema.ts"
 
 /** What a call may change. The permission gate judges calls by it. */
@@ -127,7 +127,7 @@ const rightsOf = new Map(Object.entries(rights))
  */
 export function argumentsOfTool({ function: { name, parameters } }: ToolSchema, given: JsonRecord): JsonRecord {
   if (isForeignTool(name)) return given
-  const args = recordOf(withKnownWords(parameters as unknown as Parameter, given))
+  const args = recordOf(asDescribed(parameters as unknown as Parameter, given))
   if (accessClassOf(name, args) === "exempt") return args
   const known = recordOf(parameters.properties)
   return Object.fromEntries(Object.entries(args).filter(([key]) => Object.hasOwn(known, key)))

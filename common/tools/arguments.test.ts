@@ -1,14 +1,52 @@
 import { assert, test } from "vitest"
-import { withKnownWords } from "./arguments.ts"
-import { choice, list, record, text } from "./schema.ts"
+import { asDescribed, readArguments } from "./arguments.ts"
+import { choice, flag, list, number, record, text, textOrEmpty, toolSchema } from "./schema.ts"
 
-test("the words that a tool knows are understood in any capitals, and nothing else is changed", () => {
-  const step = record({ type: choice(["llm", "subagent"]), title: text() })
-  const schema = record({ mode: choice(["auto", "bypass"]), steps: list(step) })
-  const given = { mode: "Bypass ", steps: [{ type: "LLM", title: "LLM" }, { type: "prompt" }], more: "Auto" }
-  assert.deepEqual(withKnownWords(schema, given), {
-    mode: "bypass",
-    steps: [{ type: "llm", title: "LLM" }, { type: "prompt" }],
-    more: "Auto",
-  })
+const step = record({ type: choice(["llm", "subagent"]), title: text() })
+const fields = {
+  mode: choice(["auto", "bypass"]),
+  steps: list(step),
+  paths: list(text()),
+  days: list(number()),
+  hour: number(),
+  isOn: flag(),
+  note: textOrEmpty(),
+}
+
+test.each([
+  [{ mode: "Bypass " }, { mode: "bypass" }],
+  [
+    { steps: [{ type: "LLM", title: "LLM" }, { type: "prompt" }] },
+    { steps: [{ type: "llm", title: "LLM" }, { type: "prompt" }] },
+  ],
+  [
+    { steps: '[{"type":"LLM"}]', days: "[1, 3]" },
+    { steps: [{ type: "llm" }], days: [1, 3] },
+  ],
+  [
+    { paths: "a b.txt", days: 2 },
+    { paths: ["a b.txt"], days: [2] },
+  ],
+  [
+    { note: "[1, 2]", more: "Auto", paths: ["[1]"] },
+    { note: "[1, 2]", more: "Auto", paths: ["[1]"] },
+  ],
+  [
+    { paths: "a.txt, b.txt", steps: { title: "One" } },
+    { paths: "a.txt, b.txt", steps: { title: "One" } },
+  ],
+])("%j is understood as %j", (given, meant) => {
+  assert.deepEqual(asDescribed(record(fields), given), meant)
+})
+
+test("an empty text is as left out where no text is taken, and what cannot be understood is refused by name", () => {
+  const read = (args: object) => readArguments(toolSchema("try", "", fields), args as never)
+  assert.deepEqual(read({ steps: "", days: "", hour: "", isOn: "", note: "" }), { note: "" })
+  assert.deepEqual(read({ hour: "8", isOn: "True" }), { hour: 8, isOn: true })
+  for (const [args, told] of [
+    [{ paths: "a.txt, b.txt" }, "try needs `paths` as a list."],
+    [{ steps: "Write" }, "try needs `steps` as a list."],
+    [{ isOn: "perhaps" }, "try needs `isOn` as true or false."],
+  ] as const)
+    assert.throws(() => read(args), told)
 })

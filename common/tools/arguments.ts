@@ -1,35 +1,61 @@
-import { isRecord, type JsonRecord, parseJson } from "../json.ts"
+import { asText, isRecord, type JsonRecord, parseJson, recordOf } from "../json.ts"
 import type { ToolSchema } from "../records/models.ts"
 import type { Parameter } from "./schema.ts"
 
 /**
- * Reads the arguments of a call as its schema describes them. Models write numbers, flags and whole lists as text now
- * and then, which is understood; what cannot be understood or is missing throws one sentence that names it.
+ * Reads the arguments of a call as its schema describes them. What cannot be understood or is missing throws one
+ * sentence that names it.
  */
 export function readArguments(schema: ToolSchema, args: JsonRecord): JsonRecord {
   const { name, parameters } = schema.function
-  return readRecord(parameters as unknown as Parameter, args, name, "")
+  const parameter = parameters as unknown as Parameter
+  return readRecord(parameter, recordOf(asDescribed(parameter, args)), name, "")
 }
 
-/** The same arguments, with each of the words that a schema lists in its capitals: models write "Auto" for "auto". */
-export function withKnownWords(parameter: Parameter, given: unknown): unknown {
-  const { enum: words, items, properties = {} } = parameter
-  if (typeof given === "string") {
-    if (!words || words.includes(given)) return given
+/**
+ * The same arguments in the form that their schema gives them. Models write them nearly so: "Auto" for "auto", a list or
+ * an object as text, one name for a list of one.
+ */
+export function asDescribed(parameter: Parameter, given: unknown): unknown {
+  const { type, enum: words, items = {}, properties = {} } = parameter
+  if (typeof given === "string" && words && !words.includes(given)) {
     return words.find((word) => word.toLowerCase() === given.trim().toLowerCase()) ?? given
   }
-  if (Array.isArray(given)) return items ? given.map((item) => withKnownWords(items, item)) : given
-  if (!isRecord(given)) return given
-  const read = ([name, value]: readonly [string, unknown]) =>
-    [name, Object.hasOwn(properties, name) ? withKnownWords(properties[name]!, value) : value] as const
-  return Object.fromEntries(Object.entries(given).map(read))
+  const value = type === "array" || type === "object" ? fromText(given) : given
+  if (type === "array") {
+    const list = Array.isArray(value) ? value : isOneOf(items, value) ? [value] : undefined
+    return list?.map((item) => asDescribed(items, item)) ?? value
+  }
+  if (type !== "object" || !isRecord(value)) return value
+  const read = ([name, field]: readonly [string, unknown]) =>
+    [name, Object.hasOwn(properties, name) ? asDescribed(properties[name]!, field) : field] as const
+  return Object.fromEntries(Object.entries(value).map(read))
+}
+
+function fromText(given: unknown): unknown {
+  const parsed = typeof given === "string" ? parseJson(given) : null
+  return isRecord(parsed) || Array.isArray(parsed) ? parsed : given
+}
+
+/** In a text with commas and the like there may be several. One record may be a part of the list that is there. */
+const isOneOf = ({ type }: Parameter, given: unknown): boolean =>
+  type !== "object" && /^[^,;|\n\t]+$/.test(asText(given))
+
+const yes = ["true", "yes", "on", "1"]
+const no = ["false", "no", "off", "0"]
+
+/** Nothing for what is neither. */
+export function yesOrNo(given: unknown): boolean | undefined {
+  const word = asText(given).trim().toLowerCase()
+  return yes.includes(word) || (no.includes(word) ? false : undefined)
 }
 
 function readRecord(parameter: Parameter, value: JsonRecord, tool: string, prefix: string): JsonRecord {
   const read: Record<string, unknown> = { ...value }
   for (const [name, field] of Object.entries(parameter.properties ?? {})) {
     const given = value[name]
-    if (given === undefined || given === null) {
+    // Some models fill in all fields: an empty text is as left out where no text is taken.
+    if (given === undefined || given === null || (given === "" && field.type && field.type !== "string")) {
       delete read[name]
       if (parameter.required?.includes(name)) throw new Error(`${tool} needs \`${prefix}${name}\`.`)
       continue
@@ -53,22 +79,19 @@ function readValue(parameter: Parameter, given: unknown, tool: string, name: str
       if (typeof given === "object" || !Number.isFinite(number)) throw wrong("a number")
       return number
     }
-    case "boolean":
-      if (given === "true" || given === "false") return given === "true"
-      if (typeof given !== "boolean") throw wrong("true or false")
-      return given
-    case "array": {
-      const items = typeof given === "string" ? parseJson(given) : given
-      if (!Array.isArray(items)) throw wrong("a list")
-      return items.map((item, index) =>
+    case "boolean": {
+      const isOn = yesOrNo(given)
+      if (isOn === undefined) throw wrong("true or false")
+      return isOn
+    }
+    case "array":
+      if (!Array.isArray(given)) throw wrong("a list")
+      return given.map((item, index) =>
         parameter.items ? readValue(parameter.items, item, tool, `${name}[${index}]`) : item,
       )
-    }
-    case "object": {
-      const fields = typeof given === "string" ? parseJson(given) : given
-      if (!isRecord(fields)) throw wrong("an object")
-      return readRecord(parameter, fields, tool, `${name}.`)
-    }
+    case "object":
+      if (!isRecord(given)) throw wrong("an object")
+      return readRecord(parameter, given, tool, `${name}.`)
     case undefined:
       return given
   }

@@ -71,19 +71,6 @@ export const textsIn = (args: JsonRecord, name: string): readonly string[] =>
     .map((item) => asText(item).trim())
     .filter(Boolean)
 
-const onWords = ["true", "1", "yes", "on"]
-const offWords = ["", "0", "false", "no", "off", "null"]
-
-/** A yes or no, also as a word. */
-export function onOrOff(given: unknown, name: string): boolean {
-  const word = String(given ?? "")
-    .trim()
-    .toLowerCase()
-  if (onWords.includes(word)) return true
-  if (offWords.includes(word)) return false
-  throw new Error(`"${name}" is true or false (got "${word}").`)
-}
-
 /** A whole number between 1 and `most`; `usual` when none is given. */
 export function countIn(args: JsonRecord, name: string, usual: number, most: number): number {
   return Math.min(most, Math.max(1, Math.round(Number(args[name])) || usual))

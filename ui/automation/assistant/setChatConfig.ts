@@ -16,7 +16,6 @@ import {
   engineNamed,
   modelNamed,
   oneOf,
-  onOrOff,
   quoted,
   requireConsent,
   resolveAll,
@@ -169,7 +168,7 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
     return { told: `engine → ${engine}`, apply: (app, { id }) => app.setChatEngine(id, engine) }
   },
   fast_mode(given) {
-    const on = onOrOff(given, "fast_mode")
+    const on = given === true
     return { told: `fast mode → ${on ? "on" : "off"}`, apply: (app, { id }) => app.setChatFastMode(id, on) }
   },
   deep_dive(given) {

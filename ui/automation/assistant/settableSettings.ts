@@ -1,6 +1,7 @@
+import { asText } from "../../../common/json.ts"
 import type { Settings } from "../../../common/records/settings.ts"
 import { knownTimeZone } from "../../../common/timeZone.ts"
-import { onOrOff } from "./assistantTool.ts"
+import { yesOrNo } from "../../../common/tools/arguments.ts"
 
 /** The settings that the Assistant may read and change. A switch is on or off, also while nobody has set it. */
 const kinds = {
@@ -57,7 +58,11 @@ export const settableKeys = SETTABLE_SETTINGS.map((name) => (hints[name] ? `${na
 
 /** The value as the setting keeps it. Models write "false" and "1.2" as text now and then. */
 export function settingValue(setting: SettableSetting, value: unknown): unknown {
-  if (kinds[setting] === "switch") return onOrOff(value, setting)
+  if (kinds[setting] === "switch") {
+    const isOn = yesOrNo(value)
+    if (isOn === undefined) throw new Error(`"${setting}" is true or false (got "${asText(value)}").`)
+    return isOn
+  }
   if (kinds[setting] === "number") {
     const number = typeof value === "string" && !value.trim() ? Number.NaN : Number(value)
     if (!Number.isFinite(number)) throw new Error(`"${setting}" needs a number.`)

@@ -3,7 +3,7 @@ import { asText, isRecord, type JsonRecord } from "../../../common/json.ts"
 import type { Routine, RoutineTarget } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
-import { effortNamed, engineNamed, modelNamed, textIn } from "../assistant/assistantTool.ts"
+import { effortNamed, engineNamed, modelNamed, textIn, textsIn } from "../assistant/assistantTool.ts"
 import {
   isWorkspaceChat,
   liveChatsByRecency,
@@ -41,9 +41,8 @@ type Clearable = { readonly [Name in (typeof CLEARABLE_TEXTS)[number]]?: string 
   readonly memory_vaults?: readonly string[]
 }
 
-function withoutCleared(routine: Routine, clear: unknown): Clearable {
+function withoutCleared(routine: Routine, names: readonly string[]): Clearable {
   const held = clearableOf(routine)
-  const names = [clear ?? []].flat().map(asText).filter(Boolean)
   const strange = names.find((name) => !Object.hasOwn(held, name))
   if (strange) throw new Error(`clear takes ${Object.keys(held).join(", ")} (got "${strange}").`)
   return { ...held, ...Object.fromEntries(names.map((name) => [name, undefined])) }
@@ -67,7 +66,8 @@ export function buildRoutine(
   }
   const permissionMode = modeOf(given("permission_mode")) ?? existing?.permissionMode ?? "auto"
   // An empty text is as left out: some models fill in all fields.
-  const kept = existing ? withoutCleared(existing, args.clear) : {}
+  const cleared = textsIn(args, "clear")
+  const kept = existing ? withoutCleared(existing, cleared) : {}
   const schedule = givenSchedule(args.schedule, existing && { ...existing.schedule, endAt: kept.end_at })
   const model = given("model") && modelNamed(given("model"), state)
   const effort = given("effort") ? effortNamed(given("effort")) : existing?.effort
@@ -102,11 +102,11 @@ export function buildRoutine(
       project?.id ?? existing?.projectId ?? (here && isWorkspaceChat(here) ? here.projectId : state.activeProjectId),
     // Without a list its runs would use the app's default vaults.
     memoryVaultIds:
-      vaultsOf(args.memory_vaults, state) ??
-      (existing && [args.clear].flat().includes("memory_vaults") ? [] : existing?.memoryVaultIds),
+      vaultsOf(textsIn(args, "memory_vaults"), state) ??
+      (existing && cleared.includes("memory_vaults") ? [] : existing?.memoryVaultIds),
     schedule,
     target: targetOf(args.target, targetBefore, { state, here, now }),
-    catchUp: (args.catch_up ?? "") === "" ? existing?.catchUp : args.catch_up === true || args.catch_up === "true",
+    catchUp: typeof args.catch_up === "boolean" ? args.catch_up : existing?.catchUp,
     maxRuns,
     maxUsdTotal,
     iteration: existing?.iteration ?? 0,
@@ -135,13 +135,13 @@ function limitsOf(args: JsonRecord, kept: Clearable): Pick<Routine, "maxRuns" | 
   }
 }
 
-function vaultsOf(given: unknown, state: WorkspaceState): readonly string[] | undefined {
-  if (!Array.isArray(given) || given.length === 0) return undefined
+function vaultsOf(given: readonly string[], state: WorkspaceState): readonly string[] | undefined {
+  if (given.length === 0) return undefined
   const ids = given.map((reference) => {
-    const vault = resolveVaultRef(state, asText(reference))
+    const vault = resolveVaultRef(state, reference)
     if (vault) return vault.id
     const available = state.memoryVaults.map(({ id, name }) => `${name} (${id})`).join(" · ")
-    throw new Error(`No memory vault matches "${asText(reference)}". Available: ${available || "(none registered)"}.`)
+    throw new Error(`No memory vault matches "${reference}". Available: ${available || "(none registered)"}.`)
   })
   return [...new Set(ids)]
 }
@@ -152,14 +152,15 @@ const HERE = ["this", "current", "here", "this_chat", "this chat"]
 
 function targetOf(given: unknown, before: RoutineTarget | undefined, workspace: Workspace): RoutineTarget {
   if (!isRecord(given)) return before ?? { kind: "fresh" }
-  const kind = given.kind || (before?.kind ?? "fresh")
+  const kind = given.kind || (given.chat_id ? "chat" : (before?.kind ?? "fresh"))
   if (kind === "fresh") return { kind }
   if (kind !== "chat" && kind !== "rolling") {
     throw new Error(`target.kind must be one of fresh, rolling, chat (got "${asText(kind)}").`)
   }
   const same = before && before.kind !== "fresh" && before.kind === kind ? before : undefined
-  const rollAtContextPct =
-    givenNumber(given.roll_at_context_pct, "target.roll_at_context_pct", 0, 100) ?? same?.rollAtContextPct
+  const percent = givenNumber(given.roll_at_context_pct, "target.roll_at_context_pct", 0, 100)
+  // 0 is "never", which only a chat of the user's can mean.
+  const rollAtContextPct = (kind === "rolling" ? percent || undefined : percent) ?? same?.rollAtContextPct
   const handoffPrompt = textIn(given, "handoff_prompt") || same?.handoffPrompt
   const handover = { ...(rollAtContextPct && { rollAtContextPct }), ...(handoffPrompt && { handoffPrompt }) }
   if (kind === "rolling") return { kind, rollAtContextPct: 70, ...handover }

@@ -1,4 +1,4 @@
-import { asText, isRecord, type JsonRecord, listOf, parseJson } from "../../../common/json.ts"
+import { asText, isRecord, type JsonRecord, listOf } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { RoutineSchedule } from "../../../common/records/automation.ts"
 import { MIN_SCHEDULE_INTERVAL_MINUTES } from "../../../common/schedule.ts"
@@ -30,14 +30,11 @@ export function listedSchedule(schedule: RoutineSchedule): JsonRecord {
 const EXAMPLE = '{"repeat":"daily","at_hour":9,"at_minute":0}'
 
 /** The schedule that an agent describes. What it leaves out stays as it was `before`. */
-export function givenSchedule(argument: unknown, before: RoutineSchedule | undefined): RoutineSchedule {
-  if ((argument ?? "") === "") {
+export function givenSchedule(given: unknown, before: RoutineSchedule | undefined): RoutineSchedule {
+  if (!isRecord(given)) {
     if (before) return before
     throw new Error(`schedule is required when creating a routine, e.g. ${EXAMPLE}.`)
   }
-  // Some models write an object within an object as text.
-  const given = isRecord(argument) ? argument : parseJson(asText(argument))
-  if (!isRecord(given)) throw new Error(`schedule takes an object, e.g. ${EXAMPLE} (got "${asText(argument)}").`)
   const strange = Object.keys(given).find((name) => !Object.hasOwn(FIELDS, name) && asText(given[name]) !== "")
   if (strange) throw new Error(`schedule has no field "${strange}". Its fields are ${Object.keys(FIELDS).join(", ")}.`)
   const repeat = given.repeat ? REPEATS.find((known) => known === given.repeat) : before?.repeat
@@ -79,7 +76,13 @@ export function givenSchedule(argument: unknown, before: RoutineSchedule | undef
   const endAt = given.end_at ? givenMoment(given.end_at, "end_at", LAST_MINUTE) : undefined
   // New dates are meant, also when they lie behind the end of what was repeated.
   const keepsEnd = repeat === before?.repeat || (repeat !== "once" && repeat !== "dates")
-  return withoutGaps({ repeat, ...own[repeat](), endAt: endAt ?? (keepsEnd ? before?.endAt : undefined) })
+  const schedule = withoutGaps({ repeat, ...own[repeat](), endAt: endAt ?? (keepsEnd ? before?.endAt : undefined) })
+  // "Every two hours" for one that runs on Tuesdays, without the word for it.
+  const isGiven = (value: unknown) => (Array.isArray(value) ? value.length > 0 : Boolean(value))
+  const unfit = Object.entries(FIELDS).find(([name, field]) => isGiven(given[name]) && !(field in schedule))
+  if (unfit && !given.repeat)
+    throw new Error(`schedule.${unfit[0]} says nothing with repeat "${repeat}". Pass the repeat that is meant.`)
+  return schedule
 }
 
 function daysIn(given: unknown): readonly number[] | undefined {

@@ -133,9 +133,12 @@ const refusals = [
   [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "2030-02-30" } }, /^schedule.run_at takes ISO/],
   [{ name: "R", prompt: "x", schedule: { repeat: "once", run_at: "01.06.2030" } }, /^schedule.run_at takes ISO/],
   [{ name: "R", prompt: "x", schedule: { repeat: "daily", time: "08:00" } }, /^schedule has no field "time"/],
-  [{ name: "R", prompt: "x", schedule: "0 8 * * *" }, /^schedule takes an object/],
-  [{ name: "R", prompt: "x", schedule: { repeat: "weekly", weekdays: ["Tue"] } }, /^schedule.weekdays takes numbers/],
-  [{ name: "R", prompt: "x", schedule: daily, max_runs: "a few" }, /^max_runs takes numbers/],
+  [{ name: "R", prompt: "x", schedule: "0 8 * * *" }, /needs `schedule` as an object/],
+  [
+    { name: "R", prompt: "x", schedule: { repeat: "weekly", weekdays: ["Tue"] } },
+    /needs `schedule.weekdays\[0\]` as a number/,
+  ],
+  [{ name: "R", prompt: "x", schedule: daily, max_runs: "a few" }, /needs `max_runs` as a number/],
   [{ id: "rt_gone", name: "R" }, /^No routine with id "rt_gone"/],
 ] as const
 
@@ -187,6 +190,19 @@ test("memory vaults and catching up stay when they are left empty, and the vault
   const { cleared } = await call("write_routine", { id, catch_up: false, clear: ["memory_vaults"] })
   assert.deepEqual(cleared, ["memory_vaults"])
   assert.deepInclude(saved(), { memoryVaultIds: [], catchUp: false })
+})
+
+test("a change that comes to nothing is no update, and one without the word for its repeat is refused", async () => {
+  const schedule = { repeat: "weekly", weekdays: [1], at_hour: 9 }
+  const target = { kind: "rolling", roll_at_context_pct: 50 }
+  const { id } = await call("write_routine", { name: "R", prompt: "x", schedule, target })
+  const change = (given: object) => call("write_routine", { id, ...given })
+  assert.include(await change({ at_hour: 8 }), { action: "unchanged" })
+  assert.include(await change({ target: { kind: "rolling", roll_at_context_pct: 0 } }), { action: "unchanged" })
+  assert.match((await change({ schedule: { interval_minutes: 120 } })).error, /Pass the repeat that is meant/)
+  assert.include(await change({ schedule: { weekdays: "[1, 3]" } }), { action: "updated" })
+  assert.include(stored[0]!.target, { rollAtContextPct: 50 })
+  assert.deepEqual(stored[0]!.schedule.weekdays, [1, 3])
 })
 
 test("a schedule is listed as it is given", async () => {

@@ -1,5 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
-import { asText, type JsonRecord } from "../../../common/json.ts"
+import type { JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
@@ -72,15 +72,8 @@ function listRoutines(args: JsonRecord, { chatId }: AssistantToolContext): JsonR
 }
 
 function routineView(routine: Routine): JsonRecord {
-  const { chats, projects } = useAppStore.getState()
-  const { target, projectId } = routine
-  const titleOf = (id: string | undefined) => (id ? chats[id]?.title : undefined)
-  const handover = target &&
-    target.kind !== "fresh" && {
-      roll_at_context_pct: target.rollAtContextPct,
-      handoff_prompt: target.handoffPrompt,
-    }
-  const conversation = target?.kind === "chat" && { chat_id: target.chatId, chat: titleOf(target.chatId) }
+  const { projects } = useAppStore.getState()
+  const { projectId, liveChatId } = routine
   return {
     id: routine.id,
     name: routine.name,
@@ -92,9 +85,9 @@ function routineView(routine: Routine): JsonRecord {
     first_prompt: routine.firstPrompt,
     schedule: listedSchedule(routine.schedule),
     catch_up: routine.catchUp || undefined,
-    target: { kind: target?.kind ?? "fresh", ...conversation, ...handover },
-    live_chat_id: routine.liveChatId,
-    live_chat: titleOf(routine.liveChatId),
+    target: targetView(routine),
+    live_chat_id: liveChatId,
+    live_chat: titleOf(liveChatId),
     iteration: routine.iteration,
     run_count: routine.runCount,
     consecutive_failures: routine.consecutiveFailures || undefined,
@@ -113,6 +106,15 @@ function routineView(routine: Routine): JsonRecord {
     max_usd_total: routine.maxUsdTotal,
     stop_when: routine.stopWhen,
   }
+}
+
+const titleOf = (id: string | undefined) => (id ? useAppStore.getState().chats[id]?.title : undefined)
+
+function targetView({ target }: Routine): JsonRecord {
+  if (!target || target.kind === "fresh") return { kind: "fresh" }
+  const conversation = target.kind === "chat" && { chat_id: target.chatId, chat: titleOf(target.chatId) }
+  const { kind, rollAtContextPct, handoffPrompt } = target
+  return { kind, ...conversation, roll_at_context_pct: rollAtContextPct, handoff_prompt: handoffPrompt }
 }
 
 /** What the fields of a routine may name. */
@@ -166,19 +168,26 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
     throw new Error(`The routine could not be saved. ${reason}`)
   }
   if (isReworded) known.note(context, saved.id, wordsOf(saved))
-  const wanted = { true: true, false: false }[asText(args.enabled)] ?? saved.enabled
+  const wanted = typeof args.enabled === "boolean" ? args.enabled : saved.enabled
   const note = wanted === saved.enabled ? savedNote(wanted) : await switchRoutine(saved, wanted, context)
   const { name, enabled, nextRunAt } = savedRoutine(saved.id) ?? saved
   return {
     id: saved.id,
-    action: existing ? "updated" : "created",
+    action: actionOn(existing, { ...routine, enabled }),
     name,
     enabled,
     schedule: scheduleInWords(saved.schedule),
     next_run_at: isoTime(nextRunAt),
+    target: targetView(saved),
     cleared: existing && unlessEmpty(clearedBy(existing, saved)),
     note: runModeOf(saved) === "auto" ? `${note} ${AUTO_NOTE}` : note,
   }
+}
+
+/** An agent whose change has come to nothing has to learn it. */
+function actionOn(before: Routine | undefined, now: Routine): "created" | "updated" | "unchanged" {
+  if (!before) return "created"
+  return JSON.stringify({ ...now, updatedAt: before.updatedAt }) === JSON.stringify(before) ? "unchanged" : "updated"
 }
 
 function clearedBy(before: Routine, now: Routine): readonly string[] {

@@ -17,9 +17,9 @@ export const shortLines: MarkedExtension = {
     },
     /** The end of the line behind the tag is the same one. */
     tag(source) {
-      const tag = Tokenizer.prototype.tag.call(this, source)
       const raw = /^<br ?\/?>[ \t]*\n/i.exec(source)?.[0]
-      return tag && raw ? { ...tag, raw } : tag
+      const tag = raw && Tokenizer.prototype.tag.call(this, source)
+      return tag ? { ...tag, raw } : false
     },
     /** Between Chinese or Japanese letters stands no blank. */
     inlineText(source) {

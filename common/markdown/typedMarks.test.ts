@@ -24,6 +24,13 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "入場料は<del>800円（税込）</del>900円、<del><b>500円</b></del>400円、<del>「甲」</del>と<del>「乙」</del>",
   ],
   ["stars between numbers stay", "120*60*75 cm, 2*3*4 = *24*", "120*60*75 cm, 2*3*4 = <em>24</em>"],
+  [
+    "a placeholder is no tag",
+    "Dear <Title> <Last name>, <u>on <date></u><br>H<sub>2</sub>O",
+    "Dear &lt;Title&gt; &lt;Last name&gt;, <u>on &lt;date&gt;</u><br>H<sub>2</sub>O",
+  ],
+  ["nor is one on its own line", "<Name>\n<Address>", "&lt;Name&gt;<br>&lt;Address&gt;"],
+  ["a network path keeps its beginning", "\\\\nas\\x, C:\\\\a\\\\b", "\\\\nas\\x, C:\\a\\b"],
   ["a range is not struck", "5~10分か20~30分, 5~10 or 20~30", "5~10分か20~30分, 5~10 or 20~30"],
   ["scripts with blanks keep the standard", "x~~(a)~~b ~~old~~ ~new~", "x~~(a)~~b <del>old</del> <del>new</del>"],
   ["other stars stay", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別"],

@@ -14,6 +14,15 @@ const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]
 /** Other words in brackets, "[1](see page 3)", are none. */
 const SPACED_FILE = /^\S.* .*\.(?=\d*[a-z])[a-z\d]{1,5}$/i
 
+/** "<Name>" in a template: a tag without values that nothing closes, though it would have to be closed. */
+function isPlaceholder(text: string): boolean {
+  const name = /^<([a-z][\w-]*)(?:\s[^<>="']*)?(?<!\/)>/i.exec(text)?.[1]
+  return name !== undefined && !/^(?:br|hr|img|li|p|wbr)$/i.test(name) && !text.includes(`</${name}`)
+}
+
+/** Of a network path, "\\\\server\\folder", which isn't written with twice as many. */
+const SERVER = /^\\\\(?=[\w.-]+\\(?!\\))/
+
 /**
  * Marks that people and models write though the standard does not read them: bold and struck words with a bracket or "%"
  * at their end in scripts without blanks, and addresses with a blank. Between numbers, a tilde is a range, "5~10 minutes",
@@ -28,12 +37,18 @@ export const typedMarks: MarkedExtension = {
       ),
   },
   tokenizer: {
+    // False leaves it to the standard rule, undefined finds nothing.
+    html: (text) => (isPlaceholder(text) ? undefined : false),
+    tag: (text) => (isPlaceholder(text) ? undefined : false),
+    escape(text) {
+      const [raw] = SERVER.exec(text) ?? []
+      return raw ? { type: "escape", raw, text: raw } : false
+    },
     emStrong(text, masked, before = "") {
       if (PRODUCT.test(before + text)) return undefined
       const isBold = text.startsWith("**") && IS_UNSPACED.test(before + text.replace(/^\*+/, "").slice(0, 1))
       return Tokenizer.prototype.emStrong.call(this, text, masked, isBold ? "" : before)
     },
-    // False leaves it to the standard rule, undefined finds nothing.
     del(text, _masked, before = "") {
       if (!text.startsWith("~~")) return /[\p{L}\p{N}]/u.test(before) ? undefined : false
       const [found, inner = "", after = ""] = STRUCK.exec(text) ?? []

@@ -78,8 +78,10 @@ export interface ModelMessage extends ProviderNotes {
   content: string | ContentPart[] | null
   tool_calls?: MessageToolCall[]
   tool_call_id?: string
-  /** From when to when the call ran whose result this is. No provider gets it. */
+  /** From when to when the call ran whose result this is. No provider gets it, nor the files. */
   ranAt?: readonly [from: number, to: number]
+  /** What the call has read or written, or those that its script has made. */
+  files?: readonly string[]
 }
 
 /** One tool call as the model wrote it: `arguments` is the JSON text of one object. */

@@ -113,12 +113,12 @@ test("a picture is sent as it is now, and files that others have changed are nam
   const [chart, plan] = ["chart.png", "plan.md"].map((name) => join(app.work, name)) as [string, string]
   writeFileSync(chart, png(10, 10))
   writeFileSync(plan, "Ten")
-  const read = { steps: [{ call: "read_file", args: { path: "plan.md" } }] }
+  const code = `return (await tools.read_file({ path: "plan.md" })).length`
   const chat = await TestChat.open(app, [
     { steps: ["plan.md", "own.md"].map((path) => ({ call: "write_file", args: { path, content: "Eleven" } })) },
-    read,
+    { steps: [{ call: "run_tools", args: { code } }] },
     { steps: [{ call: "run_shell", args: { command: "sleep 0.1; echo Own > own.md" } }] },
-    { when: { user: "Read it" }, ...read },
+    { when: { user: "Read it" }, steps: [{ call: "read_file", args: { path: "plan.md" } }] },
     { repeat: true, steps: [{ text: "I see." }] },
   ])
   await chat.change({ permissionMode: "bypass" })
@@ -126,7 +126,7 @@ test("a picture is sent as it is now, and files that others have changed are nam
     await chat.act("sendMessage", text, chatId, { attachments })
     await app.waitUntil(`!${store}.streaming["${chatId}"]`)
     const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
-    assert.notInclude(sent, "ranAt")
+    assert.notMatch(sent, /"(ranAt|files)":/)
     const picture = /data:image\/png;base64,[^"]+/.exec(sent)![0]
     return [widthOf(picture), /<changed_files>.*?: (.*?)<.changed_files>/.exec(sent)?.[1]]
   }

@@ -1,6 +1,6 @@
 import { parseJson, recordOf } from "../../../common/json.ts"
 import type { Chat, TurnTranscript } from "../../../common/records/chat.ts"
-import { accessClassOf, pathArguments } from "../../../common/tools/access.ts"
+import { accessClassOf } from "../../../common/tools/access.ts"
 import { getBridge } from "../../bridge.ts"
 import { workingFolder } from "../../state/folders.ts"
 import { quietly } from "../../state/quietly.ts"
@@ -22,7 +22,7 @@ export async function changedFiles(
   const sentAt = earlier.findLast(({ role }) => role === "user")?.createdAt ?? 0
   const attached = earlier.flatMap(({ attachments = [] }) => attachments.flatMap(({ path }) => path ?? []))
   const calls = [...transcripts.values()].flatMap(finishedCalls)
-  const called = new Map(calls.flatMap(({ paths, to }) => paths.map((path) => [path, to])))
+  const called = new Map(calls.flatMap(({ files, to }) => files.map((path) => [path, to])))
   const lastAt = new Map([...attached.map((path) => [path, sentAt] as const), ...called])
   if (lastAt.size === 0) return []
 
@@ -44,19 +44,18 @@ export async function changedFiles(
   return changed.filter((path) => !current.has(placeOf(path)))
 }
 
-/** The calls that have run, each with the files that it names and has reached. */
+/** The calls that have run, each with the files that it has read or written. */
 function finishedCalls(transcript: TurnTranscript) {
   // Each call is stored with its result, in the same order.
   const results = transcript.filter(({ role }) => role === "tool")
   return transcript
     .flatMap(({ tool_calls = [] }) => tool_calls)
     .flatMap(({ function: { name, arguments: written } }, index) => {
-      const { ranAt, content } = results[index] ?? {}
+      const { ranAt, files = [] } = results[index] ?? {}
       if (!ranAt) return []
       const args = recordOf(parseJson(written))
       const [from, to] = ranAt
-      const hasFailed = String(content).startsWith("ERROR:")
       const changesFiles = name === "run_tools" || /write|shell/.test(accessClassOf(name, args))
-      return [{ from, to, changesFiles, paths: hasFailed ? [] : pathArguments(name, args) }]
+      return [{ from, to, changesFiles, files }]
     })
 }

@@ -201,10 +201,10 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
 
   async function runCalls(calls: readonly ToolCall[], told: readonly ToolCall[]): Promise<void> {
     for (const [index, call] of calls.entries()) {
-      const { text, from } = await toolRunner.runOneToolCall(call)
-      const ranAt = from !== undefined && { ranAt: [from, Date.now()] as const }
+      const { text, from, files = [] } = await toolRunner.runOneToolCall(call)
+      const ran = from !== undefined && { ranAt: [from, Date.now()] as const, files }
       const content = await shapeToolResult(call.name, text, taskDigest, noShrink, onCost)
-      messages.push({ role: "tool", tool_call_id: told[index]!.id, content, ...ranAt })
+      messages.push({ role: "tool", tool_call_id: told[index]!.id, content, ...ran })
       if (callbacks.isAborted()) break
     }
     messages.push(...toolRunner.takeMedia())

@@ -99,7 +99,7 @@ function buildLoopRequest(
   const ownKey = parseByoModelId(model)
   return {
     model: ownKey?.model ?? model,
-    messages: messages.map(({ ranAt, ...message }) => message),
+    messages: messages.map(({ ranAt, files, ...message }) => message),
     tools,
     ...(options.meta?.waitsUntil && { waitsUntil: options.meta.waitsUntil }),
     ...(options.temperature !== undefined && { temperature: options.temperature }),

@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { type JsonRecord, textOf } from "../../../common/json.ts"
 import { argumentsOf, BROKEN_ARGUMENTS } from "../../../common/models/toolRound.ts"
 import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
-import { argumentsOfTool } from "../../../common/tools/access.ts"
+import { argumentsOfTool, pathArguments } from "../../../common/tools/access.ts"
 import { readArguments } from "../../../common/tools/arguments.ts"
 import { toolResultText } from "../../../common/tools/result.ts"
 import { getBridge } from "../../bridge.ts"
@@ -21,6 +21,8 @@ interface ToolOutcome {
   readonly text: string
   /** When the call began to run, unless it never did. */
   readonly from?: number
+  /** That it has read or written. */
+  readonly files?: readonly string[]
   readonly images?: readonly string[] | undefined
   /** What a script is not given as part of the text. */
   readonly notes?: readonly string[] | undefined
@@ -66,7 +68,8 @@ export function createToolRunner(
     const from = Date.now()
     try {
       const isScript = call.name === "run_tools" && scriptTools.length > 0
-      return ended(call, { ...(await (isScript ? runCallScript(call, args) : runTool(call, args))), from })
+      const outcome = await (isScript ? runCallScript(call, args) : runTool(call, args))
+      return ended(call, { files: outcome.ok ? pathArguments(call.name, args) : [], ...outcome, from })
     } catch (error) {
       return ended(call, { ok: false, text: `ERROR: ${messageOf(error)}`, from })
     }
@@ -100,17 +103,20 @@ export function createToolRunner(
     return { ok: result.ok, text: told, images: result.images, notes: result.notes }
   }
 
-  function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
-    return runScript(textOf(readArguments(RUN_TOOLS_SCHEMA, args).code), {
+  async function runCallScript(call: TracedCall, args: JsonRecord): Promise<ToolOutcome> {
+    const reached = new Set<string>()
+    const outcome = await runScript(textOf(readArguments(RUN_TOOLS_SCHEMA, args).code), {
       toolNames: scriptTools,
       isAborted: callbacks.isAborted,
       async callTool(name, toolArgs) {
         const id = `${call.id}.s${++scriptCalls}`
         const made = { id, name, arguments: JSON.stringify(toolArgs), parent: call.id }
-        const { ok, text, notes } = await runOneToolCall(made)
+        const { ok, text, notes, files = [] } = await runOneToolCall(made)
+        for (const file of files) reached.add(file)
         return { ok, result: text, notes }
       },
     })
+    return { ...outcome, files: [...reached] }
   }
 
   return { runOneToolCall, takeMedia: () => media.takeMessages() }

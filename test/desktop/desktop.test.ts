@@ -103,7 +103,8 @@ test("a hotkey starts its task, and the settings run and pause it", async (conte
     async run(ctx, { kind }) { ctx.log(kind + " " + (await ctx.ai("Greet.", "Ada")))
       await ctx.apps.call("gmail", "list_labels", {}).catch(({ message }) => ctx.log(message)) } }`
   const chat = await TestChat.open(app, [
-    { when: { system: "Greet." }, repeat: true, steps: [{ text: "hello" }] },
+    { when: { system: "Greet.", user: "Continue" }, repeat: true, steps: [{ text: "lo" }] },
+    { when: { system: "Greet." }, repeat: true, steps: [{ text: "hel" }, { finish: "length" }] },
     call("write_task", { source }),
     end,
     call("autopilot_status", {}),

@@ -236,6 +236,24 @@ test("a task's page stays on the site that the sheet names", async () => {
   )
 })
 
+test("a task reads a long page to its end", async () => {
+  const server = createServer((_, response) => {
+    response.setHeader("Content-Type", "text/html").end("<p>An order of many</p>".repeat(3000))
+  })
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve))
+  onTestFinished(() => void server.close())
+  const site = `127.0.0.1:${(server.address() as AddressInfo).port}`
+  const { id } = await ask(
+    "add",
+    `export default { name: "Orders", needs: { browser: ["${site}"] }, async run({ browser }) {
+      throw (await (await browser.open("http://${site}/")).read()).split("order").length - 1
+    } }`,
+  )
+  await ask("approve", id)
+  await ask("runNow", id)
+  await vi.waitFor(async () => assert.equal((await taskOf(id))?.lastRun?.error, "3000"), 20_000)
+})
+
 test("an approved task asks before it sends something", async () => {
   const server = createServer((_, response) => {
     response.setHeader("Content-Type", "text/html").end("<button>Send</button>")

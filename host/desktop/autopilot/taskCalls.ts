@@ -1,6 +1,7 @@
 import { asText, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import { smallModel } from "../../../common/models/ownModels.ts"
-import type { ModelRequest } from "../../../common/records/models.ts"
+import { type Answer, continueCutAnswer, refuseCut } from "../../../common/models/wholeAnswer.ts"
+import type { ModelMessage } from "../../../common/records/models.ts"
 import { describeBrowserActions, stepsOf } from "../../../common/tools/describeActions.ts"
 import { describeArguments } from "../../../common/tools/describeArguments.ts"
 import { isRiskyBrowserStep, isRiskyControl, stepType } from "../../../common/tools/riskySteps.ts"
@@ -18,6 +19,8 @@ import { typesSignIn, withSignIns } from "./taskSignIns.ts"
 import { isOnSite } from "./taskSites.ts"
 
 const TASK_MODEL = smallModel.slug
+/** The most that a page gives at once. */
+const MOST_PAGE_CHARS = 200_000
 
 export interface TaskCallsOptions {
   readonly id: string
@@ -91,7 +94,9 @@ export function createTaskCalls(
       return { url: page.url, title: page.title }
     },
     async "browser.read"() {
-      return (await onPage(() => readPage(pages, pageId, {}))).content
+      const { content, truncated, url } = await onPage(() => readPage(pages, pageId, { max_chars: MOST_PAGE_CHARS }))
+      if (truncated) log(`I have read only the beginning of ${asText(url)}, which is very long`)
+      return content
     },
     async "browser.act"(actions) {
       const steps = Array.isArray(actions) ? actions.map(recordOf) : []
@@ -146,22 +151,24 @@ export function createTaskCalls(
 }
 
 async function askModel(prompt: string, input: string, signal: AbortSignal): Promise<string> {
-  const request: ModelRequest = {
-    model: TASK_MODEL,
-    messages: [
-      { role: "system", content: hideKeys(prompt) },
-      { role: "user", content: hideKeys(input) },
-    ],
-    tools: [],
+  const messages: ModelMessage[] = [
+    { role: "system", content: hideKeys(prompt) },
+    { role: "user", content: hideKeys(input) },
+  ]
+  const ask = async (more: readonly ModelMessage[]): Promise<Answer> => {
+    let answer: Answer = { text: "", finishReason: null }
+    await runModelTurn(
+      { model: TASK_MODEL, messages: [...messages, ...more], tools: [] },
+      (event) => {
+        if (event.type === "done") answer = { text: textOf(event.content), finishReason: event.finishReason }
+      },
+      signal,
+      { ...getCredentials(), api: getApiClient() },
+    )
+    return answer
   }
-  let answer = ""
-  await runModelTurn(
-    request,
-    (event) => {
-      if (event.type === "done") answer = textOf(event.content)
-    },
-    signal,
-    { ...getCredentials(), api: getApiClient() },
-  )
-  return answer
+  const { text, finishReason } = await continueCutAnswer(await ask([]), ask)
+  // Nobody is there to see that the task works on with half of it.
+  refuseCut(finishReason)
+  return text
 }

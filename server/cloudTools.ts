@@ -77,6 +77,7 @@ export class CloudTools {
         ...vaultOf(document),
         ...sharerOf(document),
         format: document.doc_kind,
+        changed: document.updated_at,
       }))
   }
 

@@ -28,9 +28,13 @@ test("the agent's tools work in the application, with its threads, its server an
     const written = JSON.parse(await answer("cloud_write", { title: "Letter", content: "Dear Bo" }))
     assert.equal(JSON.parse(await answer("cloud_read", { id: written.id })).content, "Dear Bo")
     await answer("cloud_write", { id: written.id, content: "Dear Cy" })
-    assert.deepEqual(JSON.parse(await answer("cloud_list", {})).documents, [
-      { id: written.id, title: "Letter", format: "markdown" },
-    ])
+    // Of two with one name, their days tell which is meant.
+    await app.bridge("library.save", { title: "Letter", kind: "markdown" }, "Dear Di")
+    const [inCloud, here] = await Promise.all(
+      ["cloud_list", "list_library"].map(async (tool) => JSON.parse(await answer(tool, {})).documents[0]),
+    )
+    for (const { changed } of [inCloud, here]) assert.closeTo(Date.parse(changed), Date.now(), 120_000)
+    assert.include(inCloud, { id: written.id, title: "Letter", format: "markdown" })
     const long = JSON.parse(await answer("cloud_write", { title: "Book", content: "Chapter. ".repeat(12_000) }))
     const shorter = { id: long.id, content: "Chapter." }
     const refused = await app.bridge<ToolResult>("invokeTool", "cloud_write", shorter, app.work, { chatId: "other" })

@@ -1,6 +1,7 @@
 import { dirname } from "node:path"
 import { type FileKind, fitsKind, isFileKind } from "../../common/fileKinds.ts"
 import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
+import { localMinute } from "../../common/localIsoTime.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { FILE_STAYS } from "../../common/tools/cloudFiles.ts"
 import { KnownVersions, mustBeRead } from "../../common/tools/knownVersions.ts"
@@ -53,7 +54,10 @@ export const cloudList = hostTool({
       .filter((document) => isOpenTo(meta, document))
     return JSON.stringify({
       ok: true,
-      documents: known.map(({ id, title, vault, shared_by, format }) => ({ id, title, vault, shared_by, format })),
+      documents: known.map(({ id, title, vault, shared_by, format, updated_at }) => {
+        const changed = localMinute(Date.parse(textOf(updated_at)))
+        return { id, title, vault, shared_by, format, changed }
+      }),
     })
   },
 })

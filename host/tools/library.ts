@@ -1,3 +1,4 @@
+import { localMinute } from "../../common/localIsoTime.ts"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { withoutSecrets } from "../credentials/hiddenText.ts"
 import { DOC_EXT, inferDocKind } from "../library/documentKinds.ts"
@@ -52,8 +53,9 @@ export const listLibrary = hostTool({
     const { store } = getLibrary()
     const shown = (words: string) => withoutSecrets(words, secrets())
     const documents = store.list().map((entry) => {
-      const { id, title, description, kind, bytes } = entry
-      return { id, title: shown(title), description: shown(description), kind, bytes, path: store.fileOf(entry) }
+      const { id, title, description, kind, bytes, createdAt, updatedAt = createdAt } = entry
+      const words = { title: shown(title), description: shown(description) }
+      return { id, ...words, kind, bytes, changed: localMinute(updatedAt), path: store.fileOf(entry) }
     })
     return JSON.stringify({ ok: true, count: documents.length, documents })
   },

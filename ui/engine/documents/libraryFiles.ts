@@ -105,8 +105,8 @@ function withoutMereCopies(result: string): string {
     const entry = library.find(({ id }) => id === recordOf(document).id)
     const shared = entry && wayToShared(entry)
     if (!shared) return document
-    const { title, kind, path } = recordOf(document)
-    return { title, kind, shared, ...(isFileKind(entry.kind) && { path }) }
+    const { title, kind, changed, path } = recordOf(document)
+    return { title, kind, changed, shared, ...(isFileKind(entry.kind) && { path }) }
   })
   return JSON.stringify({ ...list, documents })
 }

@@ -169,6 +169,6 @@ async function askModel(prompt: string, input: string, signal: AbortSignal): Pro
   }
   const { text, finishReason } = await continueCutAnswer(await ask([]), ask)
   // Nobody is there to see that the task works on with half of it.
-  refuseCut(finishReason)
+  refuseCut(finishReason || "length")
   return text
 }

@@ -36,6 +36,9 @@ test("of a chat that went on after its summary, that, the user's own words and a
   ])
   assert.match(first!, /They build a house\.[\s\S]*1\. The price is 80\./)
   assert.match(second!, /The price is 90\.$/)
-  assert.match(asked!, /a summary of its beginning and nothing of the \d+ messages before, from this chat/)
-  assert.match(asked!, /They build a house\.[\s\S]*The price is 90\.\n<\/conversation>/)
+  assert.match(asked!, /Here is a summary and the end of the conversation from this chat/)
+  assert.match(
+    asked!,
+    /They build a house\.[\s\S]*…\[[\d,.]+ characters are left out here\]…[\s\S]*The price is 90\.\n<\/conversation>/,
+  )
 })

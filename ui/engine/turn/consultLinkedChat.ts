@@ -1,6 +1,5 @@
 import { nanoid } from "nanoid"
 import { sinceClear } from "../../../common/chats/sinceClear.ts"
-import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { inPortions } from "../../../common/inPortions.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
@@ -123,31 +122,14 @@ async function briefing(chat: Chat, condense: (text: string) => Promise<string>)
   const folded = (chat.compaction?.through ?? 0) - (chat.messages.length - messages.length)
   const own = keptUserMessages(withSenders(chat, messages.slice(0, Math.max(0, folded))))
   const summary = folded >= 0 && chat.compaction?.summary ? compactionSummaryMessage(chat.compaction.summary, own) : ""
-  const later = said(summary ? folded : 0)
-  const text = withSummary(summary, later)
+  const text = [...(summary ? [summary] : []), ...said(summary ? folded : 0)].join("\n\n")
   if (text.length <= TRANSCRIPT_CHARS) return { text, kind: "the conversation, with a summary of its beginning," }
   const portions = inPortions(text, CONDENSE_INPUT_CHARS)
   const condensed = await mapWithConcurrency(portions, PORTIONS_AT_ONCE, condense).catch(() => [])
   if (condensed.length) return { text: condensed.join("\n\n"), kind: "a briefing on the conversation, in its order," }
-  return newestPart(later, summary, TRANSCRIPT_CHARS)
-}
-
-const withSummary = (summary: string, later: readonly string[]) =>
-  [...(summary ? [summary] : []), ...later].join("\n\n")
-
-/** The summary, and as many of the newest messages as fit. */
-function newestPart(later: readonly string[], summary: string, maxChars: number): Briefing {
-  const head = withoutMiddle(summary, maxChars / 2)
-  let room = maxChars - head.length
-  let first = later.length
-  while (first > 0 && later[first - 1]!.length + 2 <= room) room -= later[--first]!.length + 2
-  // One long message would leave room for nothing.
-  const shown = first < later.length ? later.slice(first) : [withoutMiddle(later.at(-1) ?? "", room)]
-  const left = later.length - shown.length
-  const missing = left > 0 && `nothing of the ${countOf(left, "message")} before`
-  const others = [summary && "a summary of its beginning", missing].filter(Boolean).join(" and ")
-  const kind = `the newest ${countOf(shown.length, "message")} of the conversation`
-  return { text: withSummary(head, shown), kind: others ? `${kind}, with ${others},` : kind }
+  // What is newest holds, and a summary tells of the rest.
+  const part = withoutMiddle(text, TRANSCRIPT_CHARS, { head: summary ? 1 / 2 : 0 })
+  return { text: part, kind: summary ? "a summary and the end of the conversation" : "the end of the conversation" }
 }
 
 function questionText(title: string, { text, kind }: Briefing, askingTitle: string, question: string): string {

@@ -37,6 +37,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
     `<p data-pmr-line="0-3">Ann Lind<br>${LONG}<br>Oslo</p>\n<p data-pmr-line="4-8">(a) ${LONG}<br>(b) ${LONG}\n(of them)<br><strong>Date:</strong> May</p>\n`,
   ],
   [
+    "points have the numbers that they were given, unless all have the same",
+    "3. a\n7. b\n8. c\n\n1. d\n1. e",
+    '<ol data-pmr-line="0-1" start="3">\n<li>a</li>\n</ol>\n<ol data-pmr-line="1-3" start="7">\n<li>b</li>\n<li>c</li>\n</ol>\n<ol data-pmr-line="4-6">\n<li>d</li>\n<li>e</li>\n</ol>\n',
+  ],
+  [
     "short lines stay lines within a point of a list too",
     "1. What is it?\n   a) Prices rise\n   b) Prices fall\n   - *Ann*\n     Oslo",
     '<ol data-pmr-line="0-5">\n<li>What is it?<br>a) Prices rise<br>b) Prices fall<ul>\n<li><em>Ann</em><br>Oslo</li>\n</ul>\n</li>\n</ol>\n',

@@ -1,4 +1,5 @@
 import { type Lexer, type MarkedExtension, Tokenizer } from "marked"
+import { readList } from "./numberedList.ts"
 
 /** Nobody wraps a text at less. */
 const NARROWEST = 55
@@ -13,7 +14,7 @@ export const shortLines: MarkedExtension = {
       return withShortLines(this.lexer, () => Tokenizer.prototype.paragraph.call(this, source))
     },
     list(source) {
-      return withShortLines(this.lexer, () => Tokenizer.prototype.list.call(this, source))
+      return withShortLines(this.lexer, () => readList(this, source))
     },
     /** The end of the line behind the tag is the same one. */
     tag(source) {

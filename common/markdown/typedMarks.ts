@@ -1,4 +1,5 @@
 import { type MarkedExtension, Tokenizer } from "marked"
+import { readList } from "./numberedList.ts"
 import { UNSPACED } from "./unspaced.ts"
 
 /** A sign beside the marks of bold words, with what stands across the marks. */
@@ -40,6 +41,9 @@ export const typedMarks: MarkedExtension = {
     // False leaves it to the standard rule, undefined finds nothing.
     html: (text) => (isPlaceholder(text) ? undefined : false),
     tag: (text) => (isPlaceholder(text) ? undefined : false),
+    list(text) {
+      return readList(this, text)
+    },
     escape(text) {
       const [raw] = SERVER.exec(text) ?? []
       return raw ? { type: "escape", raw, text: raw } : false

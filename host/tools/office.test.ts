@@ -75,7 +75,7 @@ test("a file that had more than the new one stays beside it, unless the agent wr
 })
 
 test("a document goes on holding its key, where the model knows a reference", async () => {
-  const key = "Vk7-<blue>-Harbor42"
+  const key = "Vk7-*<blue>*-Harbor42"
   const known = secretsOf(key, "{{env:KEY}}")
   const wordsIn = async (path: string) => {
     await using file = await folder.openFile(path)
@@ -87,9 +87,9 @@ test("a document goes on holding its key, where the model knows a reference", as
     ["a.docx", "write_docx", (value: string) => ({ markdown: `Site\n\n${value}` })],
   ] as const
   for (const [path, tool, content] of documents) {
-    await run(tool, { path, ...content(path === "a.docx" ? key.replaceAll("<", "\\<") : key) })
+    await run(tool, { path, ...content(path === "a.docx" ? key.replaceAll("*", "\\*") : key) })
     const again = run(tool, { path, ...content("{{env:KEY}}") }, known)
-    // To Markdown the key would be a tag.
+    // To Markdown the stars would be marks.
     if (path === "a.docx") await expect(again).rejects.toThrow("Nothing was written")
     else await again
     assert.include(await wordsIn(path), key, path)
@@ -102,7 +102,7 @@ test("a document goes on holding its key, where the model knows a reference", as
     expect(JSON.parse(answer).notes).toEqual([expect.stringContaining("not what is saved")])
   }
   await run("read_docx", { path: "a.docx" })
-  await run("write_docx", { path: "a.docx", markdown: key.replaceAll("<", "\\<") })
+  await run("write_docx", { path: "a.docx", markdown: key.replaceAll("*", "\\*") })
   const edits = [{ find: "{{env:KEY}}", replace: "Key: {{env:KEY}}" }]
   await run("edit_docx", { path: "a.docx", edits }, known)
   assert.include(await wordsIn("a.docx"), `Key: ${key}`)

@@ -67,7 +67,7 @@ export function officeToolsWith(
           all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
           insert_after: text(
-            "A new paragraph after that one, which raises all numbers behind it. In a table cell it takes the place of an empty paragraph, and no number changes; several lines go in as one text.",
+            "A new paragraph of plain text after that one, which raises all numbers behind it. In a table cell it takes the place of an empty paragraph, and no number changes; several lines go in as one text.",
           ),
           insert_before: text("A new paragraph before that one."),
           like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
@@ -204,7 +204,7 @@ export function officeToolsWith(
   const writePptx = hostTool({
     name: "write_pptx",
     takesKeyReferences: true,
-    description: `Write a new presentation. ${CHECK}`,
+    description: `Write a new presentation, from plain texts without Markdown. ${CHECK}`,
     parameters: {
       "path*": text("Ends in .pptx. An existing file is replaced, once you have read it."),
       "slides*": list(

@@ -62,13 +62,25 @@ function severalFit<Item extends { readonly id: string }>(
   return `"${wanted}" matches ${countOf(fitting.length, kind)} (${listed.join(" · ")}${more}) - pass the id of the one that is meant, or ask the user which one that is.`
 }
 
-/** What tells an item apart, where another one has its name or it was put away. */
-export function whatTellsApart<Item extends { readonly id: string }>(
-  { items, nameOf, apart, isAside }: NamedThings<Item>,
-  item: Item,
-): string | undefined {
-  const hasNamesake = items.some((other) => other.id !== item.id && isSameName(nameOf(other), nameOf(item)))
-  return hasNamesake || isAside?.(item) ? inOneLine(apart(item)) : undefined
+/** Answers what tells one of the items apart, where another one has its name or it was put away. */
+export function whatTellsApart<Item extends { readonly id: string }>({
+  items,
+  nameOf,
+  apart,
+  isAside,
+}: NamedThings<Item>): (item: Item) => string | undefined {
+  const formOf = (item: Item) => searchForm(nameOf(item).trim())
+  const named = new Map<string, Item[]>()
+  for (const item of items) {
+    const form = formOf(item)
+    const known = named.get(form)
+    if (known) known.push(item)
+    else named.set(form, [item])
+  }
+  return (item) => {
+    const hasNamesake = named.get(formOf(item))?.some(({ id }) => id !== item.id)
+    return hasNamesake || isAside?.(item) ? inOneLine(apart(item)) : undefined
+  }
 }
 
 /** Names for a question, each with what tells it apart. */
@@ -76,9 +88,10 @@ export function namesApart<Item extends { readonly id: string }>(
   things: NamedThings<Item>,
   asked: readonly Item[],
 ): string {
+  const noteOf = whatTellsApart(things)
   const named = asked.map((item) => {
     const name = `"${inOneLine(things.nameOf(item))}"`
-    const note = whatTellsApart(things, item)
+    const note = noteOf(item)
     return note ? `${name} (${note})` : name
   })
   return named.join(", ")

@@ -164,6 +164,14 @@ test("of two chats with one title the one that is not archived is meant, unless 
   const refused = await call("manage_chats", { action: "archive", chats: ["Heating", "Weekly report"] })
   assert.include(refused.error, "matches 2 chats")
   assert.isUndefined(app().chats[idOf("Heating")]!.archived)
+
+  // Whoever takes an id from a list has to know whose it is.
+  const lists = [
+    await call("list_targets", {}),
+    await call("workspace_map", {}),
+    await call("search_conversations", { query: "weekly report" }),
+  ]
+  for (const list of lists) assert.lengthOf(JSON.stringify(list).match(/"which":"in \\"House\\"/g)!, 2)
 })
 
 test("a chat goes into the group of its own project", async () => {

@@ -32,6 +32,7 @@ import {
 } from "./panelTargets.ts"
 import { forgetPrompted, isPrompted, lastPrompter, markPromptedByAssistant } from "./promptedPanels.ts"
 import { readChatPanel, readTerminalPanel } from "./readPanel.ts"
+import { chatsApart } from "./references.ts"
 import { summarizePanelOutput } from "./summarizePanel.ts"
 
 const panelTargetsField = list(
@@ -64,6 +65,7 @@ export const listTargets: AssistantTool = {
         preview: lastLinesPreview(await hideKeys(screen?.text ?? "")),
       }
     })
+    const whichOf = chatsApart(state)
     const chats = chatPanelTargets(state).map(({ id, kind, label }) => {
       const isBusy = state.streaming[id] === true
       const messages = state.chats[id]?.messages ?? []
@@ -72,6 +74,7 @@ export const listTargets: AssistantTool = {
         id,
         kind,
         label,
+        which: whichOf(state.chats[id]!),
         status: isBusy ? "generating" : "ready",
         busy: isBusy || undefined,
         last_prompter: lastPrompter(id),

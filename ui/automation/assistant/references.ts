@@ -1,4 +1,4 @@
-import { findNamed, type NamedThings } from "../../../common/findNamed.ts"
+import { findNamed, type NamedThings, whatTellsApart } from "../../../common/findNamed.ts"
 import { localMinute } from "../../../common/localIsoTime.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
@@ -36,6 +36,10 @@ export const namedChats = (state: Chats): NamedThings<Chat> => ({
   },
   isAside: ({ archived }) => archived === true,
 })
+
+/** For lists, from which the model takes an id: what tells a chat from others with its title. */
+export const chatsApart = (state: Chats): ((chat: Chat) => string | undefined) =>
+  whatTellsApart({ ...namedChats(state), isAside: () => false })
 
 /** Among several chats of one name, those are meant for which `isMeant` holds, or those that aren't archived. */
 export const resolveChatRef = (state: Chats, reference: string, isMeant?: (chat: Chat) => boolean): Chat | undefined =>

@@ -5,7 +5,7 @@ import { flag, integer, text, toolSchema } from "../../../common/tools/schema.ts
 import { useAppStore } from "../../state/store.ts"
 import type { ChatSearchHit } from "../workspaceCards/workspaceCard.ts"
 import { type AssistantTool, countIn, textIn } from "./assistantTool.ts"
-import { workspaceChats } from "./references.ts"
+import { chatsApart, workspaceChats } from "./references.ts"
 
 const USUAL_HITS = 20
 const MAX_HITS = 100
@@ -61,6 +61,7 @@ export const searchConversations: AssistantTool = {
         ? ` These are only the newest ${shown} of the ${matching} chats that match: pass a higher max_results, or more words.`
         : ""
     pushCard({ type: "search", query, searchedChats: chats.length, matchingChats: matching, hits })
+    const whichOf = chatsApart(state)
     return {
       query,
       searched_chats: chats.length,
@@ -69,6 +70,7 @@ export const searchConversations: AssistantTool = {
       hits: hits.map(({ chatId, chatTitle, project, field, snippet, archived }) => ({
         chat_id: chatId,
         chat: chatTitle,
+        which: whichOf(state.chats[chatId]!),
         project,
         where: field,
         snippet,

@@ -3,7 +3,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { flag, toolSchema } from "../../../common/tools/schema.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { type AssistantTool, unlessEmpty } from "./assistantTool.ts"
-import { workspaceChats } from "./references.ts"
+import { chatsApart, workspaceChats } from "./references.ts"
 import { SETTABLE_SETTINGS } from "./settableSettings.ts"
 
 const RECENT_DOCUMENTS = 8
@@ -18,8 +18,9 @@ export const workspaceMap: AssistantTool = {
   run(args, { pushCard }) {
     const state = useAppStore.getState()
     const chats = workspaceChats(state, args.include_archived === true).toSorted((a, b) => b.updatedAt - a.updatedAt)
+    const whichOf = chatsApart(state)
     const entriesOf = (isHere: (chat: Chat) => boolean) =>
-      chats.filter(isHere).map((chat) => workspaceMapChatEntry(state, chat, chats))
+      chats.filter(isHere).map((chat) => ({ ...workspaceMapChatEntry(state, chat, chats), which: whichOf(chat) }))
     const projects: JsonRecord[] = state.projects.map(({ id, name, path, groups }) => ({
       id,
       name,

@@ -16,7 +16,7 @@ import {
   unlessEmpty,
   unsavedEdits,
 } from "../assistant/assistantTool.ts"
-import { liveChatsByRecency } from "../assistant/references.ts"
+import { chatsApart, liveChatsByRecency } from "../assistant/references.ts"
 import { nextScheduledRun } from "../schedule/describeSchedule.ts"
 import { buildRoutine, clearableOf } from "./buildRoutine.ts"
 import { listedSchedule, scheduleInWords } from "./givenSchedule.ts"
@@ -124,9 +124,15 @@ function routineOptions(chatId: string): JsonRecord {
   const chats = liveChatsByRecency(state)
   const shown = chats.slice(0, LISTED_CHATS)
   const projectName = (projectId: string) => state.projects.find(({ id }) => id === projectId)?.name
+  const whichOf = chatsApart(state)
   return {
     this_chat: here && !here.isAssistant ? { id: here.id, title: here.title } : undefined,
-    chats: shown.map(({ id, title, projectId }) => ({ id, title, project: projectName(projectId) })),
+    chats: shown.map((chat) => ({
+      id: chat.id,
+      title: chat.title,
+      which: whichOf(chat),
+      project: projectName(chat.projectId),
+    })),
     chats_shown: shown.length,
     chats_total: chats.length,
     projects: state.projects.map(({ id, name, path }) => ({ id, name, folder: path || undefined })),

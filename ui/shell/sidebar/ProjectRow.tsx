@@ -124,7 +124,7 @@ function DeleteProjectButton({ project }: { project: Project }) {
 
 function DeleteProjectText({ project, id }: { project: Project; id: string }) {
   const text = useAppStore((state) => deleteProjectText(project, state.chats))
-  const apart = useAppStore((state) => whatTellsApart(namedProjects(state), project))
+  const apart = useAppStore((state) => whatTellsApart(namedProjects(state))(project))
   return (
     <p id={id}>
       {apart && <span className="apart">{apart}</span>}

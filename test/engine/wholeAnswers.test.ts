@@ -192,7 +192,8 @@ test("a Deep Dive reads long lines whole, takes a quote along, and says what it 
   })
   await chat.settled()
   const request = (await chat.requests()).flat().join()
-  assert.isTrue(request.includes("the price is 77.") && request.includes("Clause nine"))
+  const told = ["the price is 77.", "Clause nine", "NOT seen it: deal.pdf", "only .md and .txt files are: lease.docx."]
+  for (const text of told) assert.isTrue(request.includes(text), text)
   assert.match(
     (await chat.transcript()).join(),
     /no model saw deal\.pdf\. [\s\S]*only \.md and \.txt files are: lease\.docx\.[\s\S]*not reviewed to their end.*long\.txt/,

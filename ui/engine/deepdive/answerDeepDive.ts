@@ -40,7 +40,8 @@ export async function answerDeepDive(run: EngineRun, chat: Chat, mode: ChainMode
       `Deep Dive: this depth reads only the .md/.txt documents of the working folder, so no model saw ${leftOut.join(", ")}. Ask again with Low or without Deep Dive to include that.`,
     )
   }
-  return runDeepDiveChain([...pointedAt, request].join("\n\n"), {
+  const unseen = leftOut.length ? [`[Sent with this, but you have NOT seen it: ${leftOut.join(", ")}]`] : []
+  return runDeepDiveChain([...pointedAt, ...unseen, request].join("\n\n"), {
     folder: run.folder,
     mode,
     configRaw: chat.chainConfig,

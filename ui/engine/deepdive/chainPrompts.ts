@@ -1,7 +1,7 @@
 /** What all rounds of a chain have in common. */
 export interface ChainMaterial {
   readonly request: string
-  /** The documents, whole; "" when there are none. */
+  /** With a word on what is missing there; "" when there are none. */
   readonly documents: string
   /** "" without one. */
   readonly folder: string
@@ -16,18 +16,18 @@ export function researcherPrompt({ documents, folder }: ChainMaterial, isOnlyRou
   const opening = isOnlyRound
     ? "You are an expert doing one deep, complete pass on the request below. "
     : "You are the first stage of a three-stage chain — the researcher. Do the whole job a careful expert would do in a single pass. "
-  return `${opening}Answer the request on its own terms: research, analyse, review, plan, design or write, as asked. Depth is the instruction; the subject is whatever they asked about. ${evidenceRule(documents)}${referenceNote(documents, folder, "but everything you need is inline")}`
+  return `${opening}Answer the request on its own terms: research, analyse, review, plan, design or write, as asked. Depth is the instruction; the subject is whatever they asked about. ${evidenceRule(documents)}${referenceNote(documents, folder)}`
 }
 
 export function researchRequest({ request, documents }: ChainMaterial): string {
   const brevity = brevityLine(documents)
   return documents
-    ? `${request}\n\n[The complete document set follows inline. ${brevity}]\n\n${documents}`
+    ? `${request}\n\n[The document set follows inline. ${brevity}]\n\n${documents}`
     : `${request}\n\n[${brevity}]`
 }
 
 export function verifierPrompt({ documents, folder }: ChainMaterial): string {
-  return `You are the second stage of a three-stage chain. The first stage produced the draft below in answer to the request. You have two jobs, in order: (1) VERIFY every substantive claim, and (2) HUNT for what the first stage missed. A fabricated verdict is as serious as a fabricated claim. ${evidenceRule(documents)}${referenceNote(documents, folder, "everything you need is inline")}`
+  return `You are the second stage of a three-stage chain. The first stage produced the draft below in answer to the request. You have two jobs, in order: (1) VERIFY every substantive claim, and (2) HUNT for what the first stage missed. A fabricated verdict is as serious as a fabricated claim. ${evidenceRule(documents)}${referenceNote(documents, folder)}`
 }
 
 export function verifyRequest({ request, documents }: ChainMaterial, draft: string): string {
@@ -53,7 +53,7 @@ export function verifyRequest({ request, documents }: ChainMaterial, draft: stri
 }
 
 export function judgePrompt({ documents, folder }: ChainMaterial): string {
-  return `You are the third and final stage of a three-stage chain. Strictly review what the first two stages did, then write the final answer and nothing more, from the draft and the verdicts and additions. Stay strictly bound to the evidence. ${evidenceRule(documents)}${referenceNote(documents, folder, "everything you need is inline")}`
+  return `You are the third and final stage of a three-stage chain. Strictly review what the first two stages did, then write the final answer and nothing more, from the draft and the verdicts and additions. Stay strictly bound to the evidence. ${evidenceRule(documents)}${referenceNote(documents, folder)}`
 }
 
 export function judgeRequest({ request, documents }: ChainMaterial, draft: string, verdicts: string): string {
@@ -89,9 +89,9 @@ function brevityLine(documents: string): string {
     : "Keep it tight and substantive: lead with the answer, no filler, no restating the request back."
 }
 
-const referenceNote = (documents: string, folder: string, hint: string) =>
+const referenceNote = (documents: string, folder: string) =>
   documents && folder
-    ? ` (Reference only: the documents live in ${folder}${hint.startsWith("but") ? "," : ";"} ${hint}.)`
+    ? ` (Reference only: the documents live in ${folder}, which you cannot open. Work with what is inline.)`
     : ""
 
 const documentsSection = (documents: string) => (documents ? ["", "## THE DOCUMENTS", documents] : [])

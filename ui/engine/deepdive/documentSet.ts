@@ -54,19 +54,21 @@ export async function loadDocumentSet(
     length += part.length
   }
   const capped = `corpus capped at ${MAX_DEEP_DIVE_FILES} files — MORE FILES EXIST and are NOT covered; re-run with paths scoped to the remainder.`
-  return {
-    // Each begins with its path.
-    text: parts.toSorted().join("").trim(),
-    files: files.length,
-    warnings: [
-      ...found.notes,
-      ...unread,
-      ...(found.isCapped ? [capped] : []),
-      ...(incomplete.length ? [notWhole(incomplete)] : []),
-      ...(leftOut.length ? [overBudget(leftOut)] : []),
-    ],
-  }
+  const warnings = [
+    ...found.notes,
+    ...unread,
+    ...(found.isCapped ? [capped] : []),
+    ...(incomplete.length ? [notWhole(incomplete)] : []),
+    ...(leftOut.length ? [overBudget(leftOut)] : []),
+  ]
+  // Each begins with its path.
+  const text = parts.toSorted().join("").trim()
+  return { text: warnings.length ? `${missing(warnings)}\n\n${text}` : text, files: parts.length, warnings }
 }
+
+/** Models would take the set for everything there is. */
+const missing = (warnings: readonly string[]) =>
+  `=== NOT IN THIS SET ===\nWhat you do not find here may stand in these, so never say that it does not exist:\n${warnings.map((warning) => `- ${warning}`).join("\n")}`
 
 const namesOf = (paths: readonly string[]) =>
   paths.slice(0, NAMED_FILES).join(", ") + (paths.length > NAMED_FILES ? ", …" : "")

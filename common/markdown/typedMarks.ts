@@ -9,7 +9,13 @@ const IS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u")
 /** Up to the next two tildes that touch a word, with what stands before the marks in them and behind them. */
 const STRUCK = /^~~(?![\s~])((?:\\.|`[^`]*`|[^\\])+?)(?<![\s~])~~(?!~)(.?)/su
 
-export const PRODUCT = /^\d\*\d/
+/** "120*60*75 cm", "Schüler*innen"; a part of a word may stand between two: "*un*happy". */
+const STAR_IN_WORD = new RegExp(
+  `\\*(?=[\\p{L}\\p{N}])(?![${UNSPACED}])(?<![*${UNSPACED}]\\*)(?<=(?<![\\p{L}\\p{N}*])[\\p{L}\\p{N}][\\p{L}\\p{N}*]{0,50}\\*)`,
+  "gu",
+)
+/** With a letter in the place of each star that is no mark. */
+export const maskStars = (text: string): string => text.replace(STAR_IN_WORD, "a")
 
 const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]*\))+)((?:"[^"\n]*")?\))/
 /** Other words in brackets, "[1](see page 3)", are none. */
@@ -26,14 +32,14 @@ const SERVER = /^\\\\(?=[\w.-]+\\(?!\\))/
 
 /**
  * Marks that people and models write though the standard does not read them: bold and struck words with a bracket or "%"
- * at their end in scripts without blanks, and addresses with a blank. Between numbers, a tilde is a range, "5~10 minutes",
- * and a star is a product, "120*60*75 cm".
+ * at their end in scripts without blanks, and addresses with a blank. A tilde behind a number is a range, "5~10 minutes",
+ * and a star within a word belongs to it.
  */
 export const typedMarks: MarkedExtension = {
   hooks: {
     // The standard takes such a sign for the end of a word and asks for a blank across the marks. A letter needs none.
     emStrongMask: (text) =>
-      text.replace(SIGN_AT_BOLD, (sign, after = "", before = "") =>
+      maskStars(text).replace(SIGN_AT_BOLD, (sign, after = "", before = "") =>
         IS_UNSPACED.test(before + sign + after) ? "a".repeat(sign.length) : sign,
       ),
   },
@@ -49,7 +55,7 @@ export const typedMarks: MarkedExtension = {
       return raw ? { type: "escape", raw, text: raw } : false
     },
     emStrong(text, masked, before = "") {
-      if (PRODUCT.test(before + text)) return undefined
+      if (text.startsWith("*") && masked.at(-text.length) === "a") return undefined
       const isBold = text.startsWith("**") && IS_UNSPACED.test(before + text.replace(/^\*+/, "").slice(0, 1))
       return Tokenizer.prototype.emStrong.call(this, text, masked, isBold ? "" : before)
     },

@@ -1,4 +1,4 @@
-import { PRODUCT } from "../../../common/markdown/typedMarks.ts"
+import { maskStars } from "../../../common/markdown/typedMarks.ts"
 import { findFences } from "../../engine/text/findFences.ts"
 import { COMMAND, FORMULA_TEXT } from "./markdownExtensions.ts"
 
@@ -43,12 +43,11 @@ const withoutAddress = (link: string, label: string): string => (link.startsWith
 function withClosedMarks(text: string): string {
   const open: string[] = []
   let end = text.length
-  for (const { 0: mark, index } of text.matchAll(MARKS)) {
+  for (const { 0: mark, index } of maskStars(text).matchAll(MARKS)) {
     if (mark.startsWith("\\")) continue
     const before = text[index - 1] ?? " "
     const after = text[index + mark.length]
     const opened = open.lastIndexOf(mark)
-    if (PRODUCT.test(before + mark + after)) continue
     const isInCode = open.at(-1)?.startsWith("`")
     if (isInCode && open.at(-1) !== mark) continue
     if (opened >= 0 && (isInCode || /\S/.test(before))) open.length = opened

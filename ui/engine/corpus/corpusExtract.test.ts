@@ -25,7 +25,7 @@ const findDocuments: HostBridge["findDocuments"] = async (_root, paths) => {
   const files = paths.flatMap((path) =>
     path === "." ? ["a.md", "sub/b.txt"] : path === "sub" ? ["sub/b.txt"] : [path],
   )
-  return { files, others: [], notes: [], isCapped: false }
+  return { files, others: paths.includes("sub") ? ["sub/lease.docx"] : [], notes: [], isCapped: false }
 }
 
 async function extract(args: Record<string, unknown>, answers: readonly FakeAnswer[] = []) {
@@ -71,6 +71,7 @@ test("reads a folder in chunks and puts contradictions first", async () => {
 test("says what is missing when a file or an extractor fails", async () => {
   const { text, rows } = await extract({ paths: ["sub", "gone.md"] }, [{ text: "nothing" }])
   assert.include(text, "NOTE: FAILED read gone.md: No gone.md. - coverage is incomplete there.")
+  assert.include(text, "only .md and .txt files are: sub/lease.docx. Convert them")
   assert.include(text, "(none detected.")
   assert.include(rows, "0 row(s) from sub/b.txt:1-2")
   assert.include((await extract({ paths: ["sub"] }, [{ error: "Down" }])).text, "extract sub/b.txt:1-2: Down")

@@ -17,7 +17,7 @@ import { acquireAgentSlot, isRateRefusal, releaseAgentSlot } from "../agents/run
 import type { AgentLoopCallbacks } from "../loop/agentLoop.ts"
 import type { PageTool } from "../tools/pageTool.ts"
 import { corpusExtractSchema } from "./corpusExtractSchema.ts"
-import { listExtractFiles } from "./documentFiles.ts"
+import { listExtractFiles, notPlain } from "./documentFiles.ts"
 import { extractorPrompt } from "./extractorPrompt.ts"
 import { type LedgerRow, mergeLedgerRows, parseLedgerRows } from "./ledgerRows.ts"
 import { writeLedger } from "./ledgerText.ts"
@@ -65,8 +65,9 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
   }
 
   const { folder, isAborted } = context
-  const { files, notes: listing, isCapped } = await listExtractFiles(paths, folder, MAX_CORPUS_FILES)
-  const notes = [...listing, ...(isCapped ? [CAPPED] : [])]
+  const { files, others, notes: listing, isCapped } = await listExtractFiles(paths, folder, MAX_CORPUS_FILES)
+  const unread = others.length ? [`${notPlain(others)} ${CONVERT_FIRST}`] : []
+  const notes = [...listing, ...unread, ...(isCapped ? [CAPPED] : [])]
   if (!files.length) {
     const searched = `No extractable files (.md/.txt/.markdown) found under: ${paths.join(", ")}.`
     return toolError([searched, ...notes].join(" "))
@@ -86,6 +87,7 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
   }
 }
 
+const CONVERT_FIRST = "Convert them with convert_document, and run this again on what comes out."
 const CAPPED =
   "corpus capped at 400 files - MORE FILES EXIST and are NOT covered; re-run with paths scoped to the remainder."
 const BUDGET_SPENT =

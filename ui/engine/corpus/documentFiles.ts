@@ -12,3 +12,11 @@ export async function listExtractFiles(
   if (!found) throw new Error("Documents cannot be found in this build.")
   return found
 }
+
+const NAMED_FILES = 8
+
+export const namesOf = (paths: readonly string[]): string =>
+  paths.slice(0, NAMED_FILES).join(", ") + (paths.length > NAMED_FILES ? ", …" : "")
+
+export const notPlain = (paths: readonly string[]): string =>
+  `${paths.length} document(s) were not read, since only .md and .txt files are: ${namesOf(paths)}.`

@@ -1,6 +1,6 @@
 import { messageOf } from "../../../common/failure.ts"
 import { leavesFolder } from "../../../common/tools/paths.ts"
-import { listExtractFiles } from "../corpus/documentFiles.ts"
+import { listExtractFiles, namesOf, notPlain } from "../corpus/documentFiles.ts"
 import { readPage } from "../corpus/readPages.ts"
 
 const MAX_DEEP_DIVE_FILES = 600
@@ -8,7 +8,8 @@ const PAGE_LINES = 2000
 const MAX_PAGES = 40
 const CHAIN_FILE_LIMIT = 200_000
 const CHAIN_CORPUS_LIMIT = 1_200_000
-const NAMED_FILES = 8
+
+const CONVERT_FIRST = "Have them converted to Markdown first, in a message without Deep Dive."
 
 export interface DocumentSet {
   readonly text: string
@@ -26,7 +27,7 @@ export async function loadDocumentSet(
   const paths = wanted.map((path) => path.trim()).filter((path) => path && !leavesFolder(path))
   const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES)
   const { files } = found
-  const unread = found.others.length ? [otherKinds(found.others)] : []
+  const unread = found.others.length ? [`${notPlain(found.others)} ${CONVERT_FIRST}`] : []
   if (!files.length) {
     return {
       text: "",
@@ -69,13 +70,6 @@ export async function loadDocumentSet(
 /** Models would take the set for everything there is. */
 const missing = (warnings: readonly string[]) =>
   `=== NOT IN THIS SET ===\nWhat you do not find here may stand in these, so never say that it does not exist:\n${warnings.map((warning) => `- ${warning}`).join("\n")}`
-
-const namesOf = (paths: readonly string[]) =>
-  paths.slice(0, NAMED_FILES).join(", ") + (paths.length > NAMED_FILES ? ", …" : "")
-
-function otherKinds(paths: readonly string[]): string {
-  return `${paths.length} document(s) were not read, since only .md and .txt files are: ${namesOf(paths)}. Have them converted to Markdown first, in a message without Deep Dive.`
-}
 
 function overBudget(leftOut: readonly string[]): string {
   return `the corpus exceeded the inline budget — ${leftOut.length} file(s) at the tail were not reviewed: ${namesOf(leftOut)}. Narrow the folder or scope the review to fewer files.`

@@ -7,9 +7,32 @@ import type { Parameter } from "./schema.ts"
  * sentence that names it.
  */
 export function readArguments(schema: ToolSchema, args: JsonRecord): JsonRecord {
+  const read = readGiven(schema, args)
+  const { name, parameters } = schema.function
+  refuseMissing(parameters as unknown as Parameter, read, name, "")
+  return read
+}
+
+/** The same for tools that say in their own words what is missing. */
+export function readGiven(schema: ToolSchema, args: JsonRecord): JsonRecord {
   const { name, parameters } = schema.function
   const parameter = parameters as unknown as Parameter
   return readRecord(parameter, recordOf(asDescribed(parameter, args)), name, "")
+}
+
+function refuseMissing(parameter: Parameter, given: unknown, tool: string, place: string): void {
+  const { items = {}, properties = {}, required = [] } = parameter
+  if (Array.isArray(given)) {
+    for (const [index, item] of given.entries()) refuseMissing(items, item, tool, `${place}[${index}]`)
+    return
+  }
+  for (const [name, field] of Object.entries(isRecord(given) ? properties : {})) {
+    const value = recordOf(given)[name]
+    const path = place ? `${place}.${name}` : name
+    const isMissing = value === undefined || (value === "" && field.minLength !== 0)
+    if (isMissing && required.includes(name)) throw new Error(`${tool} needs \`${path}\`.`)
+    refuseMissing(field, value, tool, path)
+  }
 }
 
 /**
@@ -55,14 +78,9 @@ function readRecord(parameter: Parameter, value: JsonRecord, tool: string, prefi
   for (const [name, field] of Object.entries(parameter.properties ?? {})) {
     const given = value[name]
     // Some models fill in all fields: an empty text is as left out where no text is taken.
-    if (given === undefined || given === null || (given === "" && field.type && field.type !== "string")) {
-      delete read[name]
-      if (parameter.required?.includes(name)) throw new Error(`${tool} needs \`${prefix}${name}\`.`)
-      continue
-    }
-    read[name] = readValue(field, given, tool, `${prefix}${name}`)
-    const isEmpty = read[name] === "" && field.minLength !== 0
-    if (isEmpty && parameter.required?.includes(name)) throw new Error(`${tool} needs \`${prefix}${name}\`.`)
+    const isLeftOut = given === undefined || given === null || (given === "" && field.type && field.type !== "string")
+    if (isLeftOut) delete read[name]
+    else read[name] = readValue(field, given, tool, `${prefix}${name}`)
   }
   return read
 }

@@ -81,6 +81,8 @@ export const DELETE_MEMORY_SCHEMA = toolSchema(
   },
 )
 
-const MEMORY_TOOL_NAMES = new Set([...MEMORY_TOOL_SCHEMAS, DELETE_MEMORY_SCHEMA].map((schema) => schema.function.name))
+const schemas = new Map([...MEMORY_TOOL_SCHEMAS, DELETE_MEMORY_SCHEMA].map((schema) => [schema.function.name, schema]))
 
-export const isMemoryTool = (name: string): boolean => MEMORY_TOOL_NAMES.has(name)
+export const isMemoryTool = (name: string): boolean => schemas.has(name)
+/** Of one for which `isMemoryTool` holds. */
+export const memoryToolSchema = (name: string): ToolSchema => schemas.get(name)!

@@ -115,6 +115,7 @@ test("with several vaults none is guessed", () => {
   assert.equal(call("read", { name: "b", vault: "Own" }), 'No memory note named "b" in "Own".')
   assert.equal(stores[1]!.read("A")?.content, "y")
   assert.equal(call("search", { query: "a", limit: 1 }).count, 1)
+  assert.isAbove(call("search", { query: "a", limit: 0 }).count, 1)
   assert.match(openVaults().call("read", { name: "a" }), /^This chat has no memory vaults selected/)
 })
 

@@ -2,6 +2,7 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import { calledVaults, vaultList, vaultOfNote } from "../../../common/notes/selectedVaults.ts"
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
+import { yesOrNo } from "../../../common/tools/arguments.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { isNoteType, type NoteRecord, noteKey } from "./noteRecord.ts"
 import { rankNotes } from "./rankNotes.ts"
@@ -73,7 +74,7 @@ function saveMemory(call: ToolCall): ToolAnswer {
     ...(inProject
       ? { scope: meta.projectId, ...(meta.projectName && { scopeName: meta.projectName }) }
       : { scope: "global" }),
-    pinned: flagOf(args.pinned) ?? Boolean(args.pinned),
+    pinned: yesOrNo(args.pinned) === true,
     ...(meta.chatId && { sourceChatId: meta.chatId }),
   })
   noteWritten(meta, target, saved.name)
@@ -117,7 +118,7 @@ function updateMemory(call: ToolCall): ToolAnswer {
     throw shownNote(call, vault, note).isCut ? cannotBeRead(note) : mustBeRead(`"${note.name}"`)
   const replaced = content.trim() ? content : note.content
   const tags = tagsOf(args.tags)
-  const pinned = flagOf(args.pinned)
+  const pinned = yesOrNo(args.pinned)
   const sourceChatId = note.sourceChatId ?? meta.chatId
   const saved = keep(vault, {
     name: note.name,
@@ -144,13 +145,14 @@ const DEFAULT_LIMIT = 8
 function searchMemory({ args, meta, pool }: ToolCall): ToolAnswer {
   const query = asText(args.query)
   if (!query) throw new Error("search_memory requires `query`.")
-  const limit = Number(args.limit ?? Number.NaN)
+  // Some models fill in all fields, numbers with 0.
+  const limit = Number(args.limit) || DEFAULT_LIMIT
   const vaults = pool.map(({ place, store }) => ({ vault: place, notes: store.notes(meta.projectId ?? "global") }))
   const notes = allNotes(vaults)
   const ofType = isNoteType(args.type) ? notes.filter(({ type }) => type === args.type) : notes
   // All vaults are ranked as one, so that a small one does not crowd out better hits of a large one.
   const found = rankNotes(ofType, query, Number.POSITIVE_INFINITY)
-  const results = found.slice(0, Number.isFinite(limit) ? limit : DEFAULT_LIMIT).map(({ note }) => {
+  const results = found.slice(0, limit).map(({ note }) => {
     const { name, type, excerpt } = note
     return { name, vault: vaultOf(note, vaults).name, type, scope: scopeWord(note), excerpt }
   })
@@ -274,7 +276,3 @@ const answer = (fields: JsonRecord): string => JSON.stringify({ ok: true, ...fie
 const scopeWord = ({ scope }: { readonly scope: string }): string => (scope === "global" ? "global" : "project")
 
 const tagsOf = (value: unknown): readonly string[] | undefined => (Array.isArray(value) ? value.map(asText) : undefined)
-
-/** Models write flags as text now and then. */
-const flagOf = (value: unknown): boolean | undefined =>
-  value === true || value === "true" ? true : value === false || value === "false" ? false : undefined

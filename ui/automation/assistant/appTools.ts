@@ -25,7 +25,7 @@ export const changeSetting: AssistantTool = {
     `Change an app setting. Allowed keys: ${settableKeys}. workspace_map returns every current value, so read it before you change one. The user is asked to confirm the change.`,
     {
       "setting*": text("The setting key (from the allowed list)."),
-      "value*": { description: "The new value (boolean, number, or string as appropriate for the key).", minLength: 0 },
+      "value*": { description: "The new value (boolean, number, or string as appropriate for the key)." },
     },
   ),
   async run(args, context) {

@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import type { ToolResult } from "../../../common/records/tools.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
-import { readArguments } from "../../../common/tools/arguments.ts"
+import { readGiven } from "../../../common/tools/arguments.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { toolError, toolOk } from "../../../common/tools/result.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
@@ -82,7 +82,7 @@ async function runAssistantTool(
   // No other chat is told of the workspace's tools, and none may use them by guessing a name.
   if (!tool || (context.chatId !== ASSISTANT_CHAT_ID && workspaceTools.includes(tool))) return undefined
   try {
-    return toolOk(await tool.run(readArguments(tool.schema, args), context))
+    return toolOk(await tool.run(readGiven(tool.schema, args), context))
   } catch (error) {
     return toolError(messageOf(error))
   }

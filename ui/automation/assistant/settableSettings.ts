@@ -59,7 +59,7 @@ export const settableKeys = SETTABLE_SETTINGS.map((name) => (hints[name] ? `${na
 /** The value as the setting keeps it. Models write "false" and "1.2" as text now and then. */
 export function settingValue(setting: SettableSetting, value: unknown): unknown {
   if (kinds[setting] === "switch") {
-    const isOn = yesOrNo(value)
+    const isOn = asText(value).trim() === "" ? false : yesOrNo(value)
     if (isOn === undefined) throw new Error(`"${setting}" is true or false (got "${asText(value)}").`)
     return isOn
   }

@@ -12,7 +12,7 @@ const stepOutputFileHint =
 
 const agent = record({
   name: text('Short focus label, e.g. "Backend mapper".'),
-  instructions: text("What this helper should investigate and report."),
+  "instructions*": text("What this helper should investigate and report."),
   model: text("Model id for this helper (defaults to the step default)."),
 })
 

@@ -36,6 +36,7 @@ const cases: readonly [name: string, source: string, html: string][] = [
     `Ann Lind\n${LONG}\nOslo\n\n(a) ${LONG}\n(b) ${LONG}\n(of them)\n**Date:** May`,
     `<p data-pmr-line="0-3">Ann Lind<br>${LONG}<br>Oslo</p>\n<p data-pmr-line="4-8">(a) ${LONG}<br>(b) ${LONG}\n(of them)<br><strong>Date:</strong> May</p>\n`,
   ],
+  ["as in Chinese", `1、${WIDE}\n2、${WIDE}`, `<p data-pmr-line="0-2">1、${WIDE}<br>2、${WIDE}</p>\n`],
   [
     "points have the numbers that they were given, unless all have the same",
     "3. a\n7. b\n8. c\n\n1. d\n1. e",

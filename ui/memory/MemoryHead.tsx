@@ -2,6 +2,7 @@ import { Brain, Globe, Layers, Plus, Vault } from "lucide-react"
 import { countOf } from "../../common/countOf.ts"
 import type { MemoryNote, MemoryVault } from "../../common/records/memory.ts"
 import { Button, SearchField, SegmentedControl, SelectField } from "../kit/index.ts"
+import { projectOptions } from "../state/namedProjects.ts"
 import { useAppStore } from "../state/store.ts"
 import { scopeLabel, scopesOf } from "./shownNotes.ts"
 
@@ -81,6 +82,7 @@ function VaultPicker({ vaults, vault, onVault }: Pick<MemoryHeadProps, "vaults" 
 
 function ScopePicker({ notes, scope, onScope }: Pick<MemoryHeadProps, "notes" | "scope" | "onScope">) {
   const projects = useAppStore((state) => state.projects)
+  const known = projectOptions(projects)
   return (
     <SelectField
       variant="ghost"
@@ -90,6 +92,7 @@ function ScopePicker({ notes, scope, onScope }: Pick<MemoryHeadProps, "notes" | 
       options={scopesOf(notes).map((id) => ({
         value: id,
         label: scopeLabel(id, projects, notes),
+        hint: known.find(({ value }) => value === id)?.hint,
         icon: id === "global" ? <Globe className="i i14" /> : id === "all" ? <Layers className="i i14" /> : undefined,
       }))}
       onChange={onScope}

@@ -1,4 +1,5 @@
-import type { NamedThings } from "../../common/findNamed.ts"
+import { type NamedThings, whatTellsApart } from "../../common/findNamed.ts"
+import { folderApart } from "../../common/folderApart.ts"
 import { localMinute } from "../../common/localIsoTime.ts"
 import type { Project } from "../../common/records/workspace.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
@@ -16,3 +17,17 @@ export const namedProjects = ({
     return `${path ? `folder ${path}` : "no folder"}, ${lastUse}`
   },
 })
+
+/** To choose from in a menu, where two of one name are told apart by their folders. */
+export function projectOptions(projects: readonly Project[]) {
+  const folderOf = whatTellsApart({
+    kind: "project",
+    items: projects,
+    nameOf: ({ name }) => name,
+    apart({ id, path }) {
+      const others = projects.flatMap((other) => (other.id === id ? [] : other.path))
+      return path ? folderApart(path, others) : "No folder"
+    },
+  })
+  return projects.map((project) => ({ value: project.id, label: project.name || "Project", hint: folderOf(project) }))
+}

@@ -3,6 +3,7 @@ import { useCallback, useMemo, useRef, useState } from "react"
 import { memoryKindInfo } from "../../../common/notes/noteKinds.ts"
 import { foldedName, sanitizeNoteName } from "../../../common/notes/noteNames.ts"
 import type { MemoryNote, MemoryNoteInput } from "../../../common/records/memory.ts"
+import type { Project } from "../../../common/records/workspace.ts"
 import { useFocusInside } from "../../kit/focus.ts"
 import {
   Button,
@@ -21,7 +22,7 @@ import { fateInCloud } from "../../state/cloud/noteDocuments.ts"
 import { useAppStore } from "../../state/store.ts"
 import { LinkRows } from "./LinkRows.tsx"
 import { NoteEditor } from "./NoteEditor.tsx"
-import { NoteFields, type ProjectName } from "./NoteFields.tsx"
+import { NoteFields } from "./NoteFields.tsx"
 import { NoteFooter } from "./NoteFooter.tsx"
 import { NoteMarkdown } from "./NoteMarkdown.tsx"
 import { PLACEHOLDERS } from "./noteForm.ts"
@@ -31,7 +32,7 @@ interface NoteDrawerProps extends NoteAccess {
   name: string
   /** The notes of the vault. */
   notes: readonly MemoryNote[]
-  projects: readonly ProjectName[]
+  projects: readonly Project[]
   onClose: () => void
   /** Shows another note. */
   onNavigate: (name: string) => void

@@ -1,18 +1,15 @@
 import { Folder, Globe } from "lucide-react"
 import { memoryNoteKinds } from "../../../common/notes/noteKinds.ts"
+import type { Project } from "../../../common/records/workspace.ts"
 import { NamedIcon, SelectField, Toggle } from "../../kit/index.ts"
+import { projectOptions } from "../../state/namedProjects.ts"
 import type { NoteForm } from "./noteForm.ts"
 import { TagsBox } from "./TagsBox.tsx"
 import type { NoteChange } from "./useNote.ts"
 
-export interface ProjectName {
-  readonly id: string
-  readonly name: string
-}
-
 interface NoteFieldsProps {
   note: NoteForm
-  projects: readonly ProjectName[]
+  projects: readonly Project[]
   /** Each field is saved at once. */
   onSave: (change: NoteChange) => void
 }
@@ -28,7 +25,7 @@ export function NoteFields({ note, projects, onSave }: NoteFieldsProps) {
   const { type, scope, scopeName, tags, pinned } = note
   const scopes = [
     { value: "global", label: "Global", icon: <Globe className="i" /> },
-    ...projects.map(({ id, name }) => ({ value: id, label: name, icon: <Folder className="i" /> })),
+    ...projectOptions(projects).map((option) => ({ ...option, icon: <Folder className="i" /> })),
   ]
   const isKnown = scopes.some(({ value }) => value === scope)
   // The project of a note may be one of another computer.

@@ -8,6 +8,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { Button, cx, EmptyState, IconButton, PANEL_EASE, SearchField, SelectField } from "../../kit/index.ts"
 import { firstUserMessageText } from "../../state/chatText.ts"
 import { drawnParent } from "../../state/forkRows.ts"
+import { projectOptions } from "../../state/namedProjects.ts"
 import { useAppStore } from "../../state/store.ts"
 import { useChatsShallow } from "../../state/useChatsShallow.ts"
 import { BranchList } from "./BranchList.tsx"
@@ -114,7 +115,8 @@ function ProjectPicker({ projectId, onChoose }: { projectId: string; onChoose: (
       variant="ghost"
       ariaLabel="Project"
       value={projectId}
-      options={projects.map(({ id, name }) => ({ value: id, label: name || "Project" }))}
+      options={projectOptions(projects)}
+      menuWidth={240}
       onChange={onChoose}
     />
   )

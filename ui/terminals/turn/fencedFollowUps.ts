@@ -43,7 +43,6 @@ export interface FollowUp {
 }
 
 const LINK_LIMIT = 3
-const MANIFEST_CHARS = 2000
 
 type Segments = readonly MessageSegment[]
 /** Answers what the agent is told, "" when there is nothing to say, and null when it has not asked for this. */
@@ -156,7 +155,7 @@ function ingest(turn: Turn, reply: Reply): Promise<string> | null {
     const args = { path, images, ocr_max_pages: ocrMaxPages }
     try {
       const result = await invokeMainTool("convert_document", args, workingFolder(useAppStore.getState(), turn.chatId))
-      close(true, result.slice(0, MANIFEST_CHARS))
+      close(true, result)
       return ingestResultBlock(true, parseJson(result))
     } catch (error) {
       close(false, messageOf(error))

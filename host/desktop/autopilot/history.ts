@@ -1,8 +1,10 @@
+import { countOf } from "../../../common/countOf.ts"
 import { isRecord, listOf, textOf } from "../../../common/json.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 
 const MAX_KEPT = 500
-const MAX_SHOWN = 40
+/** A night with many files. */
+const MAX_SHOWN = 200
 
 /** Something that has happened: its kind, a sentence for the user, and whatever else belongs to it. */
 export interface AuditRecord {
@@ -25,11 +27,13 @@ export function createHistory(file: () => string) {
     },
     /** The latest records, oldest first. */
     read: (count?: number) => all().slice(-Math.max(1, Number(count) || MAX_SHOWN)),
-    /** Oldest first. */
-    recent: () =>
-      all()
-        .slice(-MAX_SHOWN)
-        .map(({ at, text }) => `${timeText(at)} — ${text}`),
+    /** Oldest first. Whoever counts what ran has to know that there was more. */
+    recent(): readonly string[] {
+      const records = all()
+      const left = records.length - MAX_SHOWN
+      const lines = records.slice(-MAX_SHOWN).map(({ at, text }) => `${timeText(at)} — ${text}`)
+      return left > 0 ? [`(${countOf(left, "earlier line")} not shown)`, ...lines] : lines
+    },
   }
 }
 

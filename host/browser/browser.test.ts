@@ -216,6 +216,31 @@ test("a number and a place stand for whom they stood for in the picture", async 
   assert.equal(await said(), "deleted Ben,deleted Ben,")
 })
 
+const changes: readonly [name: string, requests: string, pressed: string][] = [
+  ["somebody comes in under the same day", "Today/Ann, /Ben, /Cem to Today/Zoe, /Ann, /Ben, /Cem", ""],
+  ["one becomes two", "Acme/Ann to Acme/Zoe, Acme/Ann", ""],
+  ["the order changes under its numbers", "1st/Ann, 2nd/Ben to 1st/Ben, 2nd/Ann", ""],
+  ["the next one moves up", "Order 1/Urgent, Order 2/, Order 3/ to Order 2/Urgent, Order 3/", ""],
+  ["another one speaks", "Ann/Speaking, Ben/Muted, Cem/Muted to Ann/Muted, Ben/Speaking, Cem/Muted", "Ann Muted"],
+  [
+    "all get a step further",
+    "Order 1/Sent, Order 2/Packed, Order 3/Paid to Order 1/Here, Order 2/Sent, Order 3/Packed",
+    "Order 1 Here",
+  ],
+  ["time goes on", "Ann/vor 1 Minute, Ben/vor 2 Minuten to Ann/vor 2 Minuten, Ben/vor 3 Minuten", "Ann vor 2 Minuten"],
+]
+test.each(changes)("a list whose rows change their words: %s", async (_, requests, pressed) => {
+  for (const by of ["number", "place"]) {
+    const { marks } = await open(`/requests?${encodeURIComponent(requests)}`, { screenshot: true, marks: true })
+    const { n, x, y } = (marks as { n: number; text: string; x: number; y: number }[])[0]!
+    const press = { type: "click", ...(by === "number" ? { mark: n } : { x, y }) }
+    // What the button says after its own press is no other control.
+    const [, first, second] = await act([{ type: "click", text: "Change" }, press, press])
+    assert.deepEqual([first?.ok, second?.ok], [pressed !== "", pressed !== ""], JSON.stringify([by, first, second]))
+    assert.equal(await said(), pressed && `${pressed};${pressed};`)
+  }
+})
+
 test("waits for who was searched for, and takes no search box for them", async () => {
   await open("/letters")
   const search = (text: string) => [

@@ -171,6 +171,20 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
   draw()
 </script>`
 
+/** Requests as its address gives them; what comes after "to" takes the place of their words. */
+const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { display: inline-block; width: 150px; height: 20px }</style>
+<ul id="list"></ul><button onclick="draw(1)">Change</button><output></output>
+<script>
+  const lists = decodeURIComponent(location.search.slice(1)).split(" to ").map((rows) => rows.split(", ").map((row) => row.split("/")))
+  const say = (text) => { document.querySelector("output").textContent += text + ";" }
+  const draw = (n) => lists[n].forEach((texts, at) => {
+    if (!list.children[at]) list.insertAdjacentHTML("beforeend", "<li><span></span><span></span><button>Approve</button></li>")
+    texts.forEach((text, cell) => { list.children[at].children[cell].textContent = text })
+    list.children[at].lastChild.onclick = ({ target }) => { say(texts.join(" ")); target.textContent = "Undo" }
+  })
+  draw(0)
+</script>`
+
 /** Fields that take no plain text, prices that are not plain text, and a dialog that takes the focus late. */
 const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <main><p tabindex="0">Room $19<sup>99</sup>, was <s>$80</s>$60</p><p>Bed <b style="font-size: 20px">$24<i style="font-size: 9px; vertical-align: top">50</i></b></p><p>Sofa <b style="font-size: 20px">199<i style="font-size: 9px; vertical-align: .75ex">95 &euro;</i></b></p></main>
@@ -232,6 +246,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
     if (url === "/letters") return send(200, { "Content-Type": "text/html" }, LETTERS)
+    if (url.startsWith("/requests?")) return send(200, { "Content-Type": "text/html" }, REQUESTS)
     if (url === "/stay") return send(200, { "Content-Type": "text/html" }, STAY)
     if (url === "/news") return send(200, { "Content-Type": "text/html" }, NEWS)
     if (url === "/prices") return send(200, { "Content-Type": "text/html" }, PRICES)

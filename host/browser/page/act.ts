@@ -14,7 +14,8 @@ import {
   tagOf,
 } from "./elements.ts"
 import { __find, findField, findPressed, selectAll } from "./find.ts"
-import { checkKnown, controlAround, followPress, placeAt, rememberPlace, rowOf } from "./known.ts"
+import { checkKnown, followPress, rowOf } from "./known.ts"
+import { addPlaces, controlAround, placeAt } from "./places.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
 
@@ -35,7 +36,7 @@ export async function findScript(target: Target): Promise<PageAnswer> {
   const { left, top, right, bottom } = element.getBoundingClientRect()
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
   const row = rowOf(element, others)
-  for (const other of others) rememberPlace(other)
+  if (others.length > 0) addPlaces(others)
   followPress(element)
   return {
     ok: true,
@@ -54,7 +55,7 @@ export function placeScript(x: number, y: number): PageAnswer {
   const element = controlAround(elementAt(x, y))
   if (!globals.__pmrPlaces) throw new NotFound("nothing of this page has been seen yet. Take a new screenshot.")
   const seen = placeAt(x, y)
-  if (seen) checkKnown(`the place (${x},${y})`, element, seen.known, seen.element)
+  if (seen) checkKnown(`the place (${x},${y})`, seen, globals.__pmrPlaces, element)
   if (element) followPress(element)
   return element ? { ok: true, ...__desc(element), row: rowOf(element) } : { ok: true }
 }

@@ -15,7 +15,7 @@ import {
   TEXT_FIELDS,
 } from "./elements.ts"
 import { findField, findPressed, hasMark } from "./find.ts"
-import { controlAround, rememberPlaces } from "./known.ts"
+import { controlAround, rememberPlaces } from "./places.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
 
 const BUTTONS = [

@@ -1,4 +1,4 @@
-import type { Known, KnownPlace } from "./known.ts"
+import type { Known } from "./known.ts"
 import type { Overlay, PageAnswer } from "./requests.ts"
 
 /** What an element of a page is, shows and is called, as a person sees it. */
@@ -13,13 +13,11 @@ const DRAWN_BY_KITS = "[type=checkbox], [type=radio], [role=combobox], [role=swi
 
 /** What stays in a page between two requests. */
 interface PageGlobals {
-  __pmrMarks?: readonly Element[]
-  /** How each of them is known again. */
-  __pmrKnown?: readonly Known[]
-  __pmrPlaces?: readonly KnownPlace[]
+  __pmrMarks?: readonly Known[]
+  __pmrPlaces?: readonly Known[]
   __pmrOverlay?: Overlay
   __pmrPasswordBoxes?: WeakSet<Element>
-  __pmrFocus?: { readonly element: Element; readonly known: Known } | undefined
+  __pmrFocus?: Known | undefined
   /** The field that keystrokes are for. */
   __pmrTyping?: { readonly field: HTMLElement; readonly isLost: boolean; readonly hasTaken: boolean; end(): void }
   __pmrUser?: { readonly at: number; readonly kind: string }

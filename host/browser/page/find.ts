@@ -189,14 +189,13 @@ function isHandOver(element: Element, text: string): boolean {
 }
 
 function marked(mark: unknown): Element {
-  const element = globals.__pmrMarks?.[Number(mark)]
-  if (!element) throw new NotFound(`no element is marked ${mark} — take a new screenshot with marks first`)
-  if (!element.isConnected) {
+  const known = globals.__pmrMarks?.[Number(mark)]
+  if (!known) throw new NotFound(`no element is marked ${mark} — take a new screenshot with marks first`)
+  if (!known.element.isConnected) {
     throw new NotFound(`element ${mark} is no longer on the page — take a new screenshot with marks`)
   }
-  const known = globals.__pmrKnown?.[Number(mark)]
-  if (known) checkKnown(`element ${mark}`, element, known)
-  return element
+  checkKnown(`element ${mark}`, known, globals.__pmrMarks ?? [], known.element)
+  return known.element
 }
 
 export function selectAll(selector: string): readonly Element[] {

@@ -34,8 +34,7 @@ export function marksScript(max: number | undefined): PageAnswer {
       ...stateOf(element),
     }),
   )
-  globals.__pmrMarks = elements
-  globals.__pmrKnown = know(elements)
+  globals.__pmrMarks = know(elements)
   globals.__pmrOverlay?.mark(marks)
   return { ok: true, count: marks.length, marks }
 }

@@ -151,19 +151,16 @@ export function focusScript(target: Target, clear: boolean): PageAnswer {
 
 /** For keystrokes that name no field: they are for the one that had the focus when the page was last looked at. */
 export function checkFocus(): PageAnswer {
-  const { element, known } = globals.__pmrFocus ?? {}
-  if (element && known) {
-    const now = focusedField()
-    if (now !== element)
-      throw new NotFound(`the focus was in "${nameOf(element)}", and is not there by now. Look again.`)
-    checkKnown("the field that has the focus", now, known)
-  }
+  const known = globals.__pmrFocus
+  if (known && focusedField() !== known.element)
+    throw new NotFound(`the focus was in "${nameOf(known.element)}", and is not there by now. Look again.`)
+  if (known) checkKnown("the field that has the focus", known, [known], known.element)
   return { ok: true }
 }
 
 export function rememberFocus(): void {
   const element = focusedField()
-  globals.__pmrFocus = element ? { element, known: know([element])[0]! } : undefined
+  globals.__pmrFocus = element ? know([element])[0] : undefined
 }
 
 function focusedField(): HTMLElement | null {

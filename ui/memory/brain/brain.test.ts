@@ -76,10 +76,13 @@ test("without a model a document is split at its headings", () => {
 
 test("a handbook is read to its end, in portions that end where a section does", async () => {
   const answer = { text: '[{ "kind": "policy", "title": "A", "content": "B" }]' }
-  const { log } = fakeModel([answer, answer, answer])
+  const { log } = fakeModel(Array(10).fill(answer))
   const sections = Array.from({ length: 100 }, (_, index) => `# Rule ${index}\n${"word ".repeat(200)}\n`)
-  assert.lengthOf(await proposeEntries(sections.join("")), 3)
+  assert.lengthOf(await proposeEntries(sections.join("")), 10)
   const read = log.map(([, user]) => user!.replace("user: ", ""))
   assert.equal(read.join(""), sections.join(""))
-  for (const portion of read) assert.match(portion, /^# Rule/)
+  for (const portion of read) {
+    assert.match(portion, /^# Rule/)
+    assert.isAtMost(portion.split("# Rule").length - 1, 12, "no more than a model may propose")
+  }
 })

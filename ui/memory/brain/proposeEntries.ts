@@ -6,7 +6,8 @@ import { hideKeys } from "../../tools/hideKeys.ts"
 import { BRAIN_IMPORT_PROMPT, type BrainProposal, parseBrainProposal } from "./proposals.ts"
 
 const BRAIN_IMPORT_MODEL = smallModel.slug
-const MAX_CHARS = 40_000
+/** As much as the few entries that a model may propose for it can hold. */
+const MAX_CHARS = 12_000
 const PORTIONS_AT_ONCE = 3
 
 /** A model's proposals for a document. A long one is read in portions; fails when one of them could not be read. */

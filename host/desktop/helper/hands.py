@@ -20,6 +20,8 @@ from windows import display, root
 BUTTONS = {"left": 1, "middle": 2, "right": 3, "up": 4, "down": 5, "wheelLeft": 6, "wheelRight": 7}
 TOLERANCE_PX = 8
 PAUSE_S = 0.7
+WORK_PAUSE_S = 3  # in the window that steps are for: whoever fills in a table thinks between two cells
+CLICK_S = 0.05  # Calc's button for a new sheet passes over shorter ones.
 MENU_S = 0.3
 CHECK_MS = 20
 
@@ -114,9 +116,10 @@ def is_next(input, announced):
     return True
 
 
-def is_pause(kind=idle.INPUT):
+def is_pause(kind=idle.INPUT, hwnd=None):
     """Whether the user has left keyboard and mouse for a moment. What we send counts as input too."""
-    is_at_rest = idle.idle_s(kind) >= min(PAUSE_S, time.monotonic() - _last_sent - 0.02)
+    pause = WORK_PAUSE_S if hwnd and hwnd == windows.active() else PAUSE_S
+    is_at_rest = idle.idle_s(kind) >= min(pause, time.monotonic() - _last_sent - 0.02)
     return is_at_rest and (not is_mouse_held() or bool(menus_of_steps()))
 
 
@@ -141,15 +144,15 @@ def keeps_keys():
     return bool(_kept) or not is_users()
 
 
-def is_keyboard_free():
-    """For something that takes the next keys for a moment."""
-    return not is_users() or is_pause(idle.KEYBOARD)
+def is_keyboard_free(hwnd=None):
+    """For something that takes the next keys for a moment, or those of a window for good."""
+    return not is_users() or is_pause(idle.KEYBOARD, hwnd)
 
 
-def take():
-    """Takes mouse and keyboard if the user pauses, and answers whether steps have them."""
+def take(hwnd):
+    """Takes mouse and keyboard for a window if the user pauses, and answers whether steps have them."""
     global _kept, _users_window, _watch
-    if is_users() and is_pause():
+    if is_users() and is_pause(hwnd=hwnd):
         if _kept:
             keys, _kept = _kept, None
             keys.give_back()
@@ -365,6 +368,7 @@ def click(name, count, modifiers):
     hold_codes(codes_of(modifiers))
     for _ in range(count):
         send_button(name, True)
+        time.sleep(CLICK_S)
         send_button(name, False)
         time.sleep(0.015)
     for _ in range(min(count, 3)):

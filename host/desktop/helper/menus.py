@@ -69,7 +69,8 @@ def use(handle, pattern):
         found = ((entry, entry.get_role_name(), entry.get_state_set(), place, False) for entry in entries)
         return told(found, handle, pattern)
     is_taking = takes_keyboard(handle, pattern)
-    if is_taking and not hands.is_keyboard_free():
+    moves_caret = pattern in ("focus", "selectionitem")
+    if is_taking and not hands.is_keyboard_free(handles[handle][1] if moves_caret else None):
         return None
     with keeping.Keys() if is_taking and not hands.keeps_keys() else contextlib.nullcontext():
         entries = use_now(handle, pattern)

@@ -117,10 +117,11 @@ export interface ScreenDriver {
   read(handle: string, isAll: boolean): Promise<{ readonly text: string; readonly selected: string }>
 
   /**
-   * Takes mouse and keyboard if the user pauses, and answers whether it has. From then on their next key, or their hand on
-   * the mouse, is the event "halted", and no more input is sent. The mouse and Esc are meant as a stop.
+   * Takes mouse and keyboard for a window if the user pauses, and answers whether it has. In a window that they work in
+   * themselves the pause has to be longer. From then on their next key, or their hand on the mouse, is the event "halted",
+   * and no more input is sent. The mouse and Esc are meant as a stop.
    */
-  take(): Promise<boolean>
+  take(hwnd: number): Promise<boolean>
   /**
    * Lets go of every key and button, and brings the window back to the front that the user had there. A menu that is still
    * open stays for the next steps: the user's next key closes it, and is typed in their window.

@@ -1,5 +1,6 @@
 import { chmod, writeFile } from "node:fs/promises"
 import { join } from "node:path"
+import { setTimeout as wait } from "node:timers/promises"
 import { assert, test, vi } from "vitest"
 import { openForm } from "../../../test/desktop/form.ts"
 import { root } from "../../../test/driver/folders.ts"
@@ -101,6 +102,14 @@ test("steps with real keys begin when the user pauses, and leave the user's wind
   assert.deepEqual(travel.said, ["entered Ghent"])
   assert.equal(await display.run("xdotool", "getactivewindow"), bank.hwnd)
   assert.equal((await read("Bank")).City?.value, words)
+
+  // In the window that the steps are for, whoever thinks for a moment goes on in the same field.
+  const thinking = display.run("sh", "-c", "xdotool type ' nine'; sleep 1.5; xdotool type ' ten'")
+  await wait(500)
+  const [pressed] = await act([{ type: "press", key: "Tab", window: "Bank" }], { allow_mouse: true })
+  await thinking
+  assert.isTrue(pressed?.ok)
+  assert.equal((await read("Bank")).City?.value, `${words} nine ten`)
 })
 
 test("keys that the user presses while steps type end them, and are written in the user's own window", async (context) => {

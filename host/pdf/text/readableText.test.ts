@@ -408,6 +408,20 @@ test.each([
     "Salary 12 h 900.00\nTax 20 % -70.00 €",
   ],
   [
+    "so does a word among them, and the date above them stays",
+    page(
+      [[190, "12 May 2025", { w: 50, y: 712 }]],
+      [[210, "120.00", { w: 30, y: 700 }]],
+      [[220, "free", { w: 20, y: 688 }]],
+      [[210, "120.00", { w: 30, y: 676 }]],
+      [[0, "Ann Lee", { y: 712 }]],
+      [[0, "Chair", { y: 700 }]],
+      [[0, "Delivery", { y: 688 }]],
+      [[0, "Total", { y: 676 }]],
+    ),
+    "12 May 2025\nAnn Lee\nChair 120.00\nDelivery free\nTotal 120.00",
+  ],
+  [
     "an address stays beside what is said of the letter",
     page(
       [[0, "Ann Lee"]],

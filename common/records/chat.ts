@@ -270,6 +270,8 @@ export interface ChatCompaction {
   readonly through: number
   readonly at: number
   readonly tokensBefore?: number
+  /** The files that the folded part has read or written, each with the time up to which the chat knows it. */
+  readonly files?: Readonly<Record<string, number>>
 }
 
 export interface ChatConsult {

@@ -141,6 +141,10 @@ test("a picture is sent as it is now, and files that others have changed are nam
   assert.deepEqual(await ask("Look", [], fork), [20, `${chart}, plan.md`])
   await ask("Read it")
   assert.deepEqual(await ask("Look"), [20, undefined])
+  await chat.act("compactChat", chat.id)
+  assert.deepEqual(await ask("Look", [attachment]), [20, undefined])
+  writeFileSync(join(app.work, "own.md"), "Theirs")
+  assert.deepEqual(await ask("Look"), [20, "own.md"], "also by what is only in the summary")
 })
 
 test("without a working folder the agent and its helpers read what the user has attached, and nothing beside it", async () => {

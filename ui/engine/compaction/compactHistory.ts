@@ -9,6 +9,7 @@ import { changeChat } from "../../state/changes.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
+import { knownFileTimes } from "../history/changedFiles.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
 import { loadTurnTranscripts } from "../history/turnTranscripts.ts"
 import { withSenders } from "../history/withSenders.ts"
@@ -57,6 +58,8 @@ export async function compactHistory(
   const { transcripts } = await loadTurnTranscripts(chatId, span)
   const text = spanText(withSenders(chat, span), transcripts)
   if (!text.trim()) return null
+  // Who changes one while the summary is written changes it behind that.
+  const files = await knownFileTimes(chat, transcripts)
 
   let summary = chat.compaction?.summary ?? ""
   for (const portion of inPortions(text, MAX_SPAN_CHARS)) {
@@ -75,7 +78,7 @@ export async function compactHistory(
   const tokensBefore = chat.claudeStats?.contextTokens
   useAppStore.setState((state) =>
     changeChat(state, chatId, ({ messages, claudeStats }) => ({
-      compaction: { summary, through: to, at: Date.now(), ...(tokensBefore !== undefined && { tokensBefore }) },
+      compaction: { summary, through: to, at: Date.now(), files, ...(tokensBefore !== undefined && { tokensBefore }) },
       ctxWarned: 0,
       ...(claudeStats && { claudeStats: { ...claudeStats, contextTokens: tokensAfter(summary, messages.slice(to)) } }),
     })),

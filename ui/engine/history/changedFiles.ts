@@ -6,14 +6,21 @@ import { workingFolder } from "../../state/folders.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 
-/**
- * The files that were attached, read or written earlier in the chat, and that others have changed since it last did so.
- * What changed while one of the chat's own commands ran was changed by that.
- */
-export async function changedFiles(
-  chat: Chat,
-  transcripts: ReadonlyMap<string, TurnTranscript>,
-): Promise<readonly string[]> {
+type Transcripts = ReadonlyMap<string, TurnTranscript>
+
+/** The files that were attached, read or written earlier in the chat, and that others have changed since it last did so. */
+export const changedFiles = async (chat: Chat, transcripts: Transcripts): Promise<readonly string[]> =>
+  (await lookAtFiles(chat, transcripts)).changed
+
+/** What stays of the transcripts when they are summed up: up to when the chat knows each file. */
+export async function knownFileTimes(chat: Chat, transcripts: Transcripts): Promise<Readonly<Record<string, number>>> {
+  const now = Date.now()
+  const { lastAt, changed } = await lookAtFiles(chat, transcripts)
+  return Object.fromEntries([...lastAt].map(([path, at]) => [path, changed.includes(path) ? at : now]))
+}
+
+/** What changed while one of the chat's own commands ran was changed by that. */
+async function lookAtFiles(chat: Chat, transcripts: Transcripts) {
   const earlier = chat.messages.slice(
     0,
     chat.messages.findLastIndex(({ role }) => role === "user"),
@@ -23,8 +30,9 @@ export async function changedFiles(
   const attached = earlier.flatMap(({ attachments = [] }) => attachments.flatMap(({ path }) => path ?? []))
   const calls = [...transcripts.values()].flatMap(finishedCalls)
   const called = new Map(calls.flatMap(({ files, to }) => files.map((path) => [path, to])))
-  const lastAt = new Map([...attached.map((path) => [path, sentAt] as const), ...called])
-  if (lastAt.size === 0) return []
+  const summedUp = Object.entries(chat.compaction?.files ?? {})
+  const lastAt = new Map([...attached.map((path) => [path, sentAt] as const), ...summedUp, ...called])
+  if (lastAt.size === 0) return { lastAt, changed: [] }
 
   const paths = [...lastAt.keys()]
   const folder = workingFolder(useAppStore.getState(), chat.id)
@@ -35,13 +43,13 @@ export async function changedFiles(
     const isOwn = calls.some(({ from, to, changesFiles }) => changesFiles && from <= time && time <= to)
     return time > lastAt.get(path)! && !isOwn
   })
-  if (changed.length === 0) return []
+  if (changed.length === 0) return { lastAt, changed }
 
   // A file may have been read since by another path.
   const places = (await quietly(realPlaces?.(folder, [], paths))) ?? []
   const placeOf = (path: string) => places[paths.indexOf(path)] ?? path
   const current = new Set([...called.keys()].filter((path) => !changed.includes(path)).map(placeOf))
-  return changed.filter((path) => !current.has(placeOf(path)))
+  return { lastAt, changed: changed.filter((path) => !current.has(placeOf(path))) }
 }
 
 /** The calls that have run, each with the files that it has read or written. */

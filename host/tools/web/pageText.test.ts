@@ -29,6 +29,11 @@ const cases: [string, string, string][] = [
     "<table><tr><th>Name<th>Sum<tr><td>A|B<td>1<br>2<tr><td>C</table>",
     "| Name | Sum |\n| --- | --- |\n| A\\|B | 1 2 |\n| C |  |",
   ],
+  [
+    "cells that span others",
+    "<table><tr><th rowspan=2>Plan<th colspan=2>Price<tr><th>Month<th>Year<tr><td rowspan=2>Solo<td>5<td>50<tr><td>6<td>60<tr><td colspan=100%>All with tax</table>",
+    "| Plan | Price |  |\n| --- | --- | --- |\n|  | Month | Year |\n| Solo | 5 | 50 |\n|  | 6 | 60 |\n| All with tax |  |  |",
+  ],
   ["tables that only arrange", "<table><tr><td><h1>Shop</h1><p>Open</p></table>", "# Shop\n\nOpen"],
   [
     "code",

@@ -119,10 +119,11 @@ function listOf({ name, attributes, children }: HtmlElement, base: Base): string
 
 /** Tables that only arrange a page become its blocks. */
 function tableOf(table: HtmlElement, base: Base): string[] {
-  const rows = rowsOf(table).map((row) => row.children.filter(isCell))
-  const columns = Math.max(0, ...rows.map((row) => row.length))
-  if (columns < 2 || rows.some((row) => row.some((cell) => findElement(cell, "table"))))
-    return rows.flat().flatMap((cell) => blocksOf(cell.children, base))
+  const cells = rowsOf(table).map((row) => row.children.filter(isCell))
+  const rows = inColumns(cells)
+  const columns = Math.max(0, ...rows.map((row) => row.findLastIndex(Boolean) + 1))
+  if (columns < 2 || cells.some((row) => row.some((cell) => findElement(cell, "table"))))
+    return cells.flat().flatMap((cell) => blocksOf(cell.children, base))
   const lines = rows.map((row) => {
     const cells = Array.from({ length: columns }, (_, index) => {
       const cell = row[index]
@@ -137,6 +138,30 @@ function tableOf(table: HtmlElement, base: Base): string[] {
   )
   return [caption, lines.join("\n")]
 }
+
+/** Each cell under its heading. The further places of one that spans several stay empty. */
+function inColumns(rows: readonly (readonly HtmlElement[])[]): readonly (readonly (HtmlElement | undefined)[])[] {
+  /** How many rows a cell still fills, from this one on, by column. */
+  const filled: number[] = []
+  return rows.map((cells) => {
+    const row: HtmlElement[] = []
+    let column = 0
+    for (const cell of cells) {
+      while (filled[column]) column++
+      row[column] = cell
+      const end = column + spanOf(cell, "colspan")
+      const height = spanOf(cell, "rowspan")
+      while (column < end) filled[column++] = height
+    }
+    for (const [place, left] of filled.entries()) filled[place] = Math.max(0, (left ?? 0) - 1)
+    return row
+  })
+}
+
+/** Some pages write "100%" for all columns. */
+const MOST_SPANNED = 100
+const spanOf = ({ attributes }: HtmlElement, name: string): number =>
+  Math.min(MOST_SPANNED, Math.max(1, Number.parseInt(attributes[name] ?? "", 10) || 1))
 
 const isCell = (node: HtmlNode): node is HtmlElement =>
   typeof node !== "string" && (node.name === "td" || node.name === "th")

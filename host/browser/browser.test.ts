@@ -285,6 +285,9 @@ test("types whole texts into fields of every kind, and says what they did not ta
     { type: "keys", match: "Second", text: "Ann and her whole family", delay_ms: 20 },
   ])
   assert.equal((await ask("read", "chat", { selector: "[aria-label=Second]" })).content, "Ann and her whole family")
+  // A field that only leads on to its parts does so again.
+  await act(["20", "26"].map((text) => ({ type: "keys", match: "Since", text })))
+  assert.equal((await ask("read", "chat", { selector: "#year" })).content, "2026")
   assert.include(JSON.stringify(await act([{ type: "click", text: "Passport", after_ms: 300 }])), "uploads none")
 
   await act([

@@ -194,6 +194,8 @@ const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
 <button onclick="setTimeout(() => first.focus(), 150)">Guests</button>
 <button onclick="setTimeout(() => first.focus(), 2000)">Later</button> <input id="first" aria-label="First"> <input aria-label="Second">
+<span id="since" onfocusout="setTimeout(() => { since.title = since.contains(document.activeElement) ? 'in' : '' })">
+  <input aria-label="Since" tabindex="-1" style="width: 1px" onfocus="since.title || (since.title = 'in', year.focus())"><input id="year"></span>
 <input type="file" aria-label="Passport"> <iframe src="/cart"></iframe>
 <p>${Array.from({ length: 320 }, (_, n) => `<a href="/day/${n}">${n}</a>`).join(" ")}</p>`
 

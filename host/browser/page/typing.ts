@@ -132,8 +132,15 @@ function insertLines(_editor: HTMLElement, text: string): void {
 // ---- keystrokes ----
 
 /** Without a target it is about what has the focus. */
-export function focusScript(target: Target, clear: boolean): PageAnswer {
-  const element = isNamed(target) ? show(findWritable(target)) : focusedField()
+export async function focusScript(target: Target, clear: boolean): Promise<PageAnswer> {
+  const named = isNamed(target) ? findWritable(target) : null
+  const focused = document.activeElement as HTMLElement | null
+  if (named && named.tabIndex < 0 && named !== focused && named.parentElement?.contains(focused)) {
+    // It stands for others in its place, and leads on to the first of them only from outside.
+    focused?.blur()
+    await pause(50)
+  }
+  const element = named ? show(named) : focusedField()
   if (!element) return { ok: true }
   const isEditor = element.isContentEditable
   if (clear && isEditor) select(element, true)

@@ -79,16 +79,19 @@ async function act(browser: OpenBrowser, page: string, args: JsonRecord): Promis
   if (!answer?.ok) return toolError(answer?.error || "The actions could not be run.")
   const results = listOf(answer.results).map(recordOf)
   // One that says why it was skipped came after the last that a call does.
-  const isOver = ({ skipped, error }: JsonRecord) => skipped === true && Boolean(error)
-  const failed = results.filter((result) => result.ok === false && !isOver(result)).length
-  const isCut = results.some((result) => result.skipped === true && !isOver(result))
+  const left = results.filter(({ skipped, error }) => skipped === true && error)
+  const others = results.filter((result) => !left.includes(result))
+  const failed = others.filter(({ ok }) => ok === false).length
   return shownPage(answer, ({ hasImage, hasMarks }) => [
+    left.length > 0 &&
+      `Not everything has been done: the last ${left.length} of ${results.length} actions were too many for one call. Send them in another one.`,
     answer.stopped === true && "The user pressed Stop. What is marked as skipped has not been done.",
     failed > 0 &&
       !answer.stopped &&
       `${failed} of ${results.length} actions did not succeed — see \`results\`. If a selector missed, take a screenshot with \`marks: true\` and target by \`mark\`, or call browser_read with mode "elements", instead of guessing again.`,
-    isCut && !answer.stopped && "What is marked as skipped has not been done, since a step before it had failed.",
-    results.some(isOver) && "The last steps were too many for one call and have not been done.",
+    others.some(({ skipped }) => skipped) &&
+      !answer.stopped &&
+      "What is marked as skipped has not been done, since a step before it had failed.",
     hasMarks && BROWSER_MARKS_NOTE,
     hasImage && BROWSER_AFTER_ACTIONS_NOTE,
   ])

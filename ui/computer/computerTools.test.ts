@@ -20,21 +20,22 @@ const picture = "data:image/png;base64,AAAA"
 
 test("a page's picture goes beside the answer, and failed steps are counted", async () => {
   const asked: unknown[] = []
+  const late = { ok: false, skipped: true, error: "too many" }
   const browser = {
     open: async (...args: unknown[]) => {
       asked.push(args)
       return { ok: true, title: "Shop", screenshot: picture, marks: [] }
     },
-    act: async () => ({ ok: true, results: [{ ok: true }, { ok: false }], screenshot: "file:///x" }),
+    act: async () => ({ ok: true, results: [{ ok: true }, { ok: false }, late], screenshot: "file:///x" }),
   } as unknown as HostBridge["browser"]
   const opened = await runBrowserTool("browser_open", { url: " https://a.test ", marks: true }, "", browser)
   assert.deepEqual([opened.images, said(opened).title, "screenshot" in said(opened)], [[picture], "Shop", false])
   assert.match(said(opened).note, /^The screenshot follows .* The controls are numbered/)
   assert.deepInclude((asked[0] as unknown[])[1], { url: "https://a.test", marks: true })
   assert.equal((asked[0] as unknown[])[0], "default")
-  const acted = await runBrowserTool("browser_act", { actions: [{}, {}] }, "chat", browser)
+  const acted = await runBrowserTool("browser_act", { actions: [{}, {}, {}] }, "chat", browser)
   assert.isUndefined(acted.images)
-  assert.match(said(acted).note, /^1 of 2 actions did not succeed/)
+  assert.match(said(acted).note, /^Not everything has been done: the last 1 of 3 .* 1 of 3 actions did not succeed/)
   assert.include((await runBrowserTool("browser_open", {}, "chat", browser)).result, "requires a `url`")
   assert.include(
     (await runBrowserTool("browser_open", {}, "chat", undefined)).result,

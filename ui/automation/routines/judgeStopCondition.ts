@@ -1,3 +1,4 @@
+import { timeForModel } from "../../../common/dateForModel.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { resolveTurnModel } from "../../engine/turn/turnModel.ts"
@@ -21,7 +22,7 @@ export async function judgeStopCondition(
   if (!stopWhen?.trim() || !reply.trim()) return false
   const request = {
     model: judgeModel(model),
-    system: JUDGE_PROMPT,
+    system: `${JUDGE_PROMPT} ${timeForModel(new Date())}`,
     user: `Stopping condition:\n${stopWhen}\n\nMost recent report:\n${withoutMiddle(reply, MAX_REPORT_CHARS)}`,
     temperature: 0,
     maxTokens: 5,

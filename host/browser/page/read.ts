@@ -1,3 +1,4 @@
+import { columnsOf } from "../../html/columnsOf.ts"
 import {
   __label,
   __vis,
@@ -54,7 +55,7 @@ function textOf(root: Element | null): string {
   if (root instanceof HTMLSelectElement) return root.selectedOptions[0]?.text ?? ""
   if (root instanceof HTMLInputElement || root instanceof HTMLTextAreaElement) return readableValue(root)
   const element = root ?? document.querySelector("main") ?? onlyArticle() ?? document.body
-  const text = element ? withSigns(element, textWithin) : ""
+  const text = element ? withSigns(element, () => withWholeRows(element, textWithin)) : ""
   return text.replace(/\n\s*\n/g, "\n\n").trim()
 }
 
@@ -97,6 +98,31 @@ function isRaised(element: Element): boolean {
   const line = [...before.getClientRects()].at(-1)
   const { bottom, height } = own.getBoundingClientRect()
   return line !== undefined && height < line.height && bottom < line.bottom - line.height / 5
+}
+
+/** The text of a row has only the cells that it holds itself, and a total would stand below another heading. */
+function withWholeRows(root: Element, read: (root: Element) => string): string {
+  const spanning = [...root.querySelectorAll<HTMLTableCellElement>("[colspan], [rowspan]")]
+  const tables = new Set(spanning.map((cell) => cell.closest("table")).filter((table) => table !== null))
+  const added = [...tables].flatMap(({ rows }) => {
+    const cells = [...rows].map((row) => [...row.cells])
+    const columns = columnsOf(
+      cells.map((row) => row.map(({ colSpan, rowSpan }) => ({ across: colSpan, down: rowSpan }))),
+    )
+    return cells.flatMap((row, n) =>
+      row.flatMap((cell, place) => {
+        const before = place > 0 ? columns[n]![place - 1]! + 1 : 0
+        const empty = Array.from({ length: columns[n]![place]! - before }, () => document.createElement("td"))
+        cell.before(...empty)
+        return empty
+      }),
+    )
+  })
+  try {
+    return read(root)
+  } finally {
+    for (const cell of added) cell.remove()
+  }
 }
 
 /** Of a front page or a thread no article stands for the whole. Comments on an article may be articles within it. */

@@ -28,7 +28,7 @@ export interface Paragraph {
   readonly pPr: ParagraphProperties | undefined
   readonly style: string
   readonly listLevel: number | undefined
-  /** Its row and cell, such as "R2C1", when it stands in a table; else "". */
+  /** Its row and column, such as "R2C1", when it stands in a table; else "". */
   readonly cell: string
   /** Its cell is merged with the one above, so nothing of it is seen. */
   readonly isCovered: boolean
@@ -131,7 +131,7 @@ export function parsePart(xml: string): WordPart {
   const open: OpenParagraph[] = []
   const alternatives: Alternatives[] = []
   const figures = { tableCount: 0, insCount: 0, delCount: 0, commentRefs: 0, maxRevId: 0 }
-  const tables: { row: number; cell: number; isCovered: boolean }[] = []
+  const tables: OpenTable[] = []
   let deletionDepth = 0
   const add = (finished: FinishedParagraph) => (alternatives.at(-1)?.at(-1) ?? paragraphs).push(finished)
   const endAlternatives = () => shownOf(alternatives.pop() ?? []).forEach(add)
@@ -158,14 +158,17 @@ export function parsePart(xml: string): WordPart {
     switch (name) {
       case "w:tbl":
         if (tag.selfClosing) continue
-        tables.push({ row: 0, cell: 0, isCovered: false })
+        tables.push({ row: 0, column: 0, next: 1, isCovered: false })
         if (!isCopy(alternatives)) figures.tableCount++
         continue
       case "w:tr":
-        if (table) Object.assign(table, { row: table.row + 1, cell: 0 })
+        if (table) Object.assign(table, { row: table.row + 1, next: 1 })
         continue
       case "w:tc":
-        if (table) Object.assign(table, { cell: table.cell + 1, isCovered: false })
+        if (table) Object.assign(table, { column: table.next, next: table.next + 1, isCovered: false })
+        continue
+      case "w:gridSpan":
+        if (table) table.next = table.column + (Number(attribute(xml, tag, VALUE)) || 1)
         continue
       case "w:vMerge":
         if (table) table.isCovered = attribute(xml, tag, VALUE) !== "restart"
@@ -286,7 +289,15 @@ function takeElement(
   }
 }
 
-function begin(tag: Tag, table?: { row: number; cell: number; isCovered: boolean }): OpenParagraph {
+interface OpenTable {
+  row: number
+  column: number
+  /** Where the next cell begins: this one may take several columns. */
+  next: number
+  isCovered: boolean
+}
+
+function begin(tag: Tag, table?: OpenTable): OpenParagraph {
   return {
     index: 0,
     start: tag.start,
@@ -295,7 +306,7 @@ function begin(tag: Tag, table?: { row: number; cell: number; isCovered: boolean
     pPr: undefined,
     style: "",
     listLevel: undefined,
-    cell: table ? `R${table.row}C${table.cell}` : "",
+    cell: table ? `R${table.row}C${table.column}` : "",
     isCovered: table?.isCovered ?? false,
     text: "",
     holds: new Set(),

@@ -98,7 +98,8 @@ test("each text is read once: without what has moved away, the readings above na
     `<w:p><w:moveFrom w:id="1">${run("Pay in May.")}</w:moveFrom></w:p>`,
     `<w:p>${name}${run("さんは")}</w:p>`,
     `<w:p><w:moveTo w:id="2">${run("Pay in May.")}</w:moveTo></w:p>`,
-    `<w:tbl><w:tr>${cell(' w:val="restart"', run("IT"))}</w:tr><w:tr>${cell("", "")}</w:tr></w:tbl>`,
+    `<w:tbl><w:tr>${cell(' w:val="restart"', run("IT"))}</w:tr><w:tr>${cell("", "")}</w:tr>`,
+    `<w:tr><w:tc><w:tcPr><w:gridSpan w:val="2"/></w:tcPr><w:p>${run("Total")}</w:p></w:tc><w:tc><w:p>${run("60")}</w:p></w:tc></w:tr></w:tbl>`,
   ].join("")
   const document = writeZip([pack("word/document.xml", Buffer.from(body))])
   assert.deepEqual(readDocx(document).split("\n").slice(3), [
@@ -107,6 +108,8 @@ test("each text is read once: without what has moved away, the readings above na
     "2\tPay in May.",
     "3\t[table·R1C1] IT",
     "4\t[table·R2C1 merged-above] (empty paragraph)",
+    "5\t[table·R3C1] Total",
+    "6\t[table·R3C3] 60",
   ])
   const { document: edited } = editDocx(document, [
     { find: "髙橋", replace: "田中" },

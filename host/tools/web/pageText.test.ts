@@ -34,6 +34,7 @@ const cases: [string, string, string][] = [
     "<table><tr><th rowspan=2>Plan<th colspan=2>Price<tr><th>Month<th>Year<tr><td rowspan=2>Solo<td>5<td>50<tr><td>6<td>60<tr><td colspan=100%>All with tax</table>",
     "| Plan | Price |  |\n| --- | --- | --- |\n|  | Month | Year |\n| Solo | 5 | 50 |\n|  | 6 | 60 |\n| All with tax |  |  |",
   ],
+  ["a price in pieces", "<p>$<span>1,249</span><span>00</span> in 20<span>26</span>", "$1,249<sup>00</sup> in 2026"],
   ["tables that only arrange", "<table><tr><td><h1>Shop</h1><p>Open</p></table>", "# Shop\n\nOpen"],
   [
     "code",

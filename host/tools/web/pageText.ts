@@ -1,3 +1,4 @@
+import { columnsOf } from "../../html/columnsOf.ts"
 import { type HtmlElement, type HtmlNode, parseHtml } from "../../html/htmlTree.ts"
 
 export interface PageText {
@@ -121,7 +122,7 @@ function listOf({ name, attributes, children }: HtmlElement, base: Base): string
 function tableOf(table: HtmlElement, base: Base): string[] {
   const cells = rowsOf(table).map((row) => row.children.filter(isCell))
   const rows = inColumns(cells)
-  const columns = Math.max(0, ...rows.map((row) => row.findLastIndex(Boolean) + 1))
+  const columns = Math.max(0, ...rows.map((row) => row.length))
   if (columns < 2 || cells.some((row) => row.some((cell) => findElement(cell, "table"))))
     return cells.flat().flatMap((cell) => blocksOf(cell.children, base))
   const lines = rows.map((row) => {
@@ -141,20 +142,14 @@ function tableOf(table: HtmlElement, base: Base): string[] {
 
 /** Each cell under its heading. The further places of one that spans several stay empty. */
 function inColumns(rows: readonly (readonly HtmlElement[])[]): readonly (readonly (HtmlElement | undefined)[])[] {
-  /** How many rows a cell still fills, from this one on, by column. */
-  const filled: number[] = []
-  return rows.map((cells) => {
-    const row: HtmlElement[] = []
-    let column = 0
-    for (const cell of cells) {
-      while (filled[column]) column++
-      row[column] = cell
-      const end = column + spanOf(cell, "colspan")
-      const height = spanOf(cell, "rowspan")
-      while (column < end) filled[column++] = height
-    }
-    for (const [place, left] of filled.entries()) filled[place] = Math.max(0, (left ?? 0) - 1)
-    return row
+  const spans = rows.map((cells) =>
+    cells.map((cell) => ({ across: spanOf(cell, "colspan"), down: spanOf(cell, "rowspan") })),
+  )
+  const columns = columnsOf(spans)
+  return rows.map((cells, row) => {
+    const placed: HtmlElement[] = []
+    for (const [n, cell] of cells.entries()) placed[columns[row]![n]!] = cell
+    return placed
   })
 }
 
@@ -176,12 +171,20 @@ function rowsOf(element: HtmlElement): HtmlElement[] {
 
 /** One run of text, with line ends only where the page breaks lines. */
 function inlineOf(nodes: readonly HtmlNode[], base: Base): string {
-  const text = nodes.map((node) => inlineNode(node, base)).join("")
-  return text
+  return joined(nodes, base)
     .replace(/[^\S\n]+/g, " ")
     .replace(/ ?\n ?/g, "\n")
     .trim()
 }
+
+/** In "$<b>19</b><i>99</i>" the last piece is the cents, which its page raises. */
+const joined = (nodes: readonly HtmlNode[], base: Base): string =>
+  nodes.reduce<string>((text, node) => {
+    const next = inlineNode(node, base)
+    const isCents =
+      typeof node !== "string" && /^\d\d$/.test(next) && /\p{Sc}\s?\d+(?:[.,]\d{3})*$/u.test(text.slice(-20))
+    return text + (isCents ? `<sup>${next}</sup>` : next)
+  }, "")
 
 function inlineNode(node: HtmlNode, base: Base): string {
   if (typeof node === "string") return node.replace(/\s+/g, " ")
@@ -219,7 +222,7 @@ function inlineNode(node: HtmlNode, base: Base): string {
       return text && around(children, `<${name}>${text}</${name}>`)
     }
     default: {
-      const inner = children.map((child) => inlineNode(child, base)).join("")
+      const inner = joined(children, base)
       return blockElements.has(name) ? ` ${inner} ` : inner
     }
   }

@@ -33,8 +33,8 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ],
   [
     "an address keeps its lines beside a long one, and so do clauses",
-    `Ann Lind\n${LONG}\nOslo\n\n(a) ${LONG}\n(b) ${LONG}\n(of them)\n**Date:** May`,
-    `<p data-pmr-line="0-3">Ann Lind<br>${LONG}<br>Oslo</p>\n<p data-pmr-line="4-8">(a) ${LONG}<br>(b) ${LONG}\n(of them)<br><strong>Date:</strong> May</p>\n`,
+    `Ann Lind\n${LONG}\nOslo\n\n(a) ${LONG}\n(b) ${LONG}\n(of them)\n**Date:** May\nBy: Ann`,
+    `<p data-pmr-line="0-3">Ann Lind<br>${LONG}<br>Oslo</p>\n<p data-pmr-line="4-9">(a) ${LONG}<br>(b) ${LONG}\n(of them)<br><strong>Date:</strong> May<br>By: Ann</p>\n`,
   ],
   ["as in Chinese", `1、${WIDE}\n2、${WIDE}`, `<p data-pmr-line="0-2">1、${WIDE}<br>2、${WIDE}</p>\n`],
   [

@@ -33,9 +33,15 @@ export const shortLines: MarkedExtension = {
 /** A picture that is a link: such badges stand beside each other. */
 const BADGE = /^(?:\[!\[|<(?:a|img)\s)/m
 const LINE_END = /\\? *\n/g
-/** "(a)", "b)", "•", "✅", "**Date:**", "1、" and "（一）". */
-const LABEL = String.raw`(?:\(?(?:[a-z]|[ivx]+|\d{1,2})\)|[•\p{Emoji_Presentation}]|\*\*[^*\n]+(?::\*\*|\*\*:)) |（?[\d一二三四五六七八九十]{1,3}[、）]`
-const BEFORE_LABEL = new RegExp(String.raw`\\? *\n(?=[ \t]*(?:${LABEL}))`, "giu")
+/** "(a)", "b)", "•", "✅", "Date:", "**Valid until 3 May:**", "1、" and "（一）". */
+const LABELS = [
+  String.raw`\(?(?:[a-zA-Z]|[ivxIVX]+|\d{1,2})\) `,
+  String.raw`[•\p{Emoji_Presentation}] `,
+  String.raw`\p{Lu}[\p{L}-]{1,20}(?: [\p{L}-]{1,12})?: `,
+  String.raw`\*\*[^*\n]+(?::\*\*|\*\*:) `,
+  "（?[\\d一二三四五六七八九十]{1,3}[、）]",
+]
+const BEFORE_LABEL = new RegExp(String.raw`\\? *\n(?=[ \t]*(?:${LABELS.join("|")}))`, "gu")
 const WIDE = /[\u2e80-\ua4cf\uac00-\ud7af\uff00-\uffef]/g
 const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00-\uffef])/g
 

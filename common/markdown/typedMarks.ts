@@ -27,7 +27,7 @@ function isPlaceholder(text: string): boolean {
   return name !== undefined && !/^(?:br|hr|img|li|p|wbr)$/i.test(name) && !text.includes(`</${name}`)
 }
 
-/** Of a network path, "\\\\server\\folder", which isn't written with twice as many. */
+/** Of a network path, "\\server\folder", which isn't written with twice as many. */
 const SERVER = /^\\\\(?=[\w.-]+\\(?!\\))/
 
 /**

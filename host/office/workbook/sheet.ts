@@ -27,6 +27,10 @@ interface ColumnSpec {
 /** More than this in one cell, and the workbook opens as damaged. */
 export const MAX_CELL_TEXT = 32_767
 
+/** Of whole numbers. Without one, a cell shows an article number of 13 digits as 4.01E+12. */
+export const LONG_NUMBER_FMT = "0"
+export const isLongNumber = (value: unknown): boolean => Number.isInteger(value) && Math.abs(Number(value)) >= 1e11
+
 export interface DateCell {
   readonly date: unknown
   readonly format: string
@@ -65,7 +69,8 @@ export function cellText(value: unknown): string {
 function cellXml(ref: string, value: unknown, style: number, styleFor: ReadonlyMap<string, number>): string {
   const cell = (content: string, type = "", own = style) =>
     `<c r="${ref}"${own === BODY_STYLE ? "" : ` s="${own}"`}${type && ` t="${type}"`}>${content}</c>`
-  if (typeof value === "number") return Number.isFinite(value) ? cell(`<v>${value}</v>`) : ""
+  const ofNumber = style === BODY_STYLE && isLongNumber(value) ? styleFor.get(LONG_NUMBER_FMT) : style
+  if (typeof value === "number") return Number.isFinite(value) ? cell(`<v>${value}</v>`, "", ofNumber) : ""
   if (typeof value === "boolean") return cell(`<v>${value ? 1 : 0}</v>`, "b")
   const date = dateCellOf(value)
   const serial = date && dateSerial(date.date)

@@ -36,6 +36,20 @@ test.each<[name: string, value: unknown, cell: string]>([
   assert.include(xml, `<row r="2">${cell}</row>`)
 })
 
+test("a long article number is seen whole", () => {
+  const { file } = writeXlsx([
+    {
+      rows: [
+        ["EAN", "Price"],
+        [4012345678901, 12.5],
+      ],
+    },
+  ])
+  const row = '<row r="2"><c r="A2" s="2"><v>4012345678901</v></c><c r="B2"><v>12.5</v></c></row>'
+  assert.include(partOf(file, "xl/worksheets/sheet1.xml"), row)
+  assert.include(partOf(file, "xl/styles.xml"), 'formatCode="0"')
+})
+
 test.each([
   ["dd.mm.yyyy", "2"],
   ['[$-409]d" Summe"', "2"],

@@ -2,7 +2,17 @@ import { stripInvalidXmlChars, xmlAttr, xmlEncode } from "../xml.ts"
 import { pack, writeZip } from "../zip.ts"
 import { isFormula } from "./formula.ts"
 import { DECLARATION, OFFICE_RELATIONSHIPS, part } from "./part.ts"
-import { cellText, dateCellOf, MAX_CELL_TEXT, rowsOf, type SheetSpec, sheetXml, withColumnDates } from "./sheet.ts"
+import {
+  cellText,
+  dateCellOf,
+  isLongNumber,
+  LONG_NUMBER_FMT,
+  MAX_CELL_TEXT,
+  rowsOf,
+  type SheetSpec,
+  sheetXml,
+  withColumnDates,
+} from "./sheet.ts"
 import { sheetName, withSheetNames } from "./sheetName.ts"
 import { buildStyles } from "./styles.ts"
 import { textsInSums } from "./textAmounts.ts"
@@ -48,13 +58,14 @@ function followNames(given: readonly SheetSpec[], named: readonly SheetSpec[]): 
   return named.map((sheet) => ({ ...sheet, rows: rowsOf(sheet).map((row) => row.map(follow)) }))
 }
 
-/** Those of all columns, then those of the date cells, in their order. */
+/** Those of all columns, then those of the date cells, in their order, and that of long numbers. */
 function formatsOf(sheets: readonly SheetSpec[]): string[] {
   const ofColumns = sheets.flatMap((sheet) => (sheet.columns ?? []).map((column) => column?.format ?? ""))
   const ofDates = sheets.flatMap((sheet) =>
     rowsOf(sheet).flatMap((row) => row.map((value) => dateCellOf(value)?.format)),
   )
-  return [...ofColumns, ...ofDates.filter((format) => format !== undefined)]
+  const hasLong = sheets.some((sheet) => rowsOf(sheet).some((row) => row.some(isLongNumber)))
+  return [...ofColumns, ...ofDates.filter((format) => format !== undefined), hasLong ? LONG_NUMBER_FMT : ""]
 }
 
 function cutTexts(sheet: SheetSpec): string[] {

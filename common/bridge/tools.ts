@@ -17,7 +17,7 @@ export type ArtifactCheck =
 export interface FoundDocuments {
   /** Those that lie nearer first. */
   readonly files: readonly string[]
-  /** Documents that are no plain text, such as Word and PDF files, and have not been converted to it. */
+  /** Documents that are not read as they are, such as Word, PDF and CSV files, and have not been converted. */
   readonly others: readonly string[]
   /** What the reader has to know about how complete the list is. */
   readonly notes: readonly string[]

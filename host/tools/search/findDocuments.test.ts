@@ -14,7 +14,7 @@ const ofPackages = [
   "shop/vendor/bundle/a/README.md",
 ]
 beforeAll(() => {
-  for (const path of [...own, ...ofPackages, "scan.pdf", "offer.docx", "offer.md"]) {
+  for (const path of [...own, ...ofPackages, "scan.pdf", "sales.csv", "offer.docx", "offer.md"]) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
     writeFileSync(join(root, path), "")
   }
@@ -29,7 +29,7 @@ const find = (path: string, maxFiles = 99) => findDocuments(root, [{ path, place
 test("a user's documents are found however deep they lie, the nearest first, without those of installed packages", () => {
   assert.deepEqual(find("."), {
     files: ["offer.md", ...own],
-    others: ["scan.pdf"],
+    others: ["sales.csv", "scan.pdf"],
     notes: ["could not list clients/away: it is outside the working folder"],
     isCapped: false,
   })

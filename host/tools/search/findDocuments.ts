@@ -6,7 +6,7 @@ import { insideRoot, realPlaceInThread } from "../../files/guards.ts"
 import { inAlphabet } from "./listFolder.ts"
 import { isLocked } from "./searchFiles.ts"
 
-const OTHER_DOCUMENT = /\.(?:doc[mx]?|dotx|epub|od[pst]|pdf|ppt[mx]?|rtf|xls[mx]?)$/i
+const OTHER_DOCUMENT = /\.(?:csv|doc[mx]?|dotx|eml|epub|msg|od[pst]|pdf|ppt[mx]?|rtf|tsv|xls[mx]?)$/i
 /** Package managers give these names. The last one is that of a version in a store of theirs. */
 export const PACKAGES = /^(?:node_modules|site-packages|dist-packages|.+@v\d+\.\d+\.\d.*)$/
 /** People keep the papers of their suppliers in a folder `vendor`, package managers leave one of these in theirs. */

@@ -22,7 +22,7 @@ export function researcherPrompt({ documents, folder }: ChainMaterial, isOnlyRou
 export function researchRequest({ request, documents }: ChainMaterial): string {
   const brevity = brevityLine(documents)
   return documents
-    ? `${request}\n\n[The document set follows inline. ${brevity}]\n\n${documents}`
+    ? `${request}\n\n[The .md and .txt documents of the working folder follow inline. ${brevity}]\n\n${documents}`
     : `${request}\n\n[${brevity}]`
 }
 

@@ -30,13 +30,17 @@ def suggest(columns, title):
     def named(kind):
         return [column.name for column in columns if column.kind == kind]
 
+    def valued(name):
+        unit = next(column.unit for column in columns if column.name == name)
+        return {"calc": "sum", **({"unit": unit} if unit else {})}
+
     numbers = [column.name for column in columns if column.adds_up() and not is_balance(column, columns)]
     dates, categories = named("date"), named("category")
     months = {value[:7] for column in columns if column.name in dates[:1] for value in column.values if value}
     by = "month" if len(months) > 2 else "day"
     figures = [{"label": "Rows", "calc": "count"}]
-    figures += [{"label": name, "column": name, "calc": "sum"} for name in numbers[:3]]
-    value = {"y": numbers[0], "calc": "sum"} if numbers else {"calc": "count"}
+    figures += [{"label": name, "column": name, **valued(name)} for name in numbers[:3]]
+    value = {"y": numbers[0], **valued(numbers[0])} if numbers else {"calc": "count"}
     what = numbers[0] if numbers else "Rows"
     charts = [{"type": "line", "title": f"{what} by {by}", "x": name, "by": by, **value} for name in dates[:1]]
     charts += [{"type": "bar", "title": f"{what} by {name}", "x": name, "top": 10, **value} for name in categories[:3]]

@@ -359,8 +359,10 @@ def forms_of_styles(styles):
     def currency_of(number):
         """Beside the places for digits: [$€-407], "CHF" or a sign alone."""
         code = re.sub(r"\[\$([^\]-]*)[^\]]*\]|\[[^\]]*\]|[_*].", r" \1 ", own.get(number, "").split(";")[0])
-        words = re.split(r'[\s"\\#0?.,()+-]+', code) if re.search("[#0?]", code) else []
-        return next((word for word in words if re.fullmatch(CURRENCY, word)), None)
+        words = [word for word in re.split(r'[\s"\\#0?,()+-]+', code) if word.strip(".")] if re.search("[#0?]", code) else []
+        currency = next((word for word in words if re.fullmatch(CURRENCY, word)), None)
+        # "2.5 Mio. €" is another amount than 2.5 €. With a comma behind its digits, the number itself is the whole one.
+        return currency if re.search("[#0?],+(?![#0?,])", code) else currency and " ".join(words)
 
     formats = styles.findall("m:cellXfs/m:xf", SPACE)
     numbers = [int(one.get("numFmtId") or 0) for one in formats]
@@ -392,7 +394,7 @@ class Column:
     def __init__(self, name, cells, hints):
         self.name = name
         self.notes = []
-        self.form = None
+        self.form = self.unit = None
         repeated = [place for place, cell in enumerate(cells) if isinstance(cell, Again)]
         cells = [cell.value if isinstance(cell, Again) else cell for cell in cells]
         texts = [None if is_gap(cell) else INVISIBLE.sub("", cell).strip() if isinstance(cell, str) else cell for cell in cells]
@@ -420,6 +422,9 @@ class Column:
                     self.values[place] = None
                 if self.form == "hours" and "time" not in hints:
                     self.notes.append("the times are read as hours and minutes; set \"time\" to \"m:s\" if they are minutes and seconds")
+                units = units_of(filled) - {""}
+                if kind == "number" and len(units) == 1 and "%" not in units:
+                    self.unit = units.pop()
                 if kind == "number" and not self.form and self.is_name():
                     self.form = "name"
                 if not self.adds_up():
@@ -470,7 +475,8 @@ class Column:
             return "empty"
         if self.kind in ("number", "date"):
             total = f", sum {brief(sum(known))}, mean {brief(sum(known) / len(known))}" if self.kind == "number" else ""
-            return f"{min(known)} to {max(known)}{total}{f', in {self.form}' if self.form in ('hours', 'minutes') else ''}"
+            unit = self.form if self.form in ("hours", "minutes") else self.unit
+            return f"{min(known)} to {max(known)}{total}{f', in {unit}' if unit else ''}"
         common = ", ".join(f"{value} ({count})" for value, count in Counter(known).most_common(5))
         return f"{len(set(known))} different: {common}"
 
@@ -547,6 +553,12 @@ def decimal_of_table(rows):
     return None
 
 
+def units_of(filled):
+    """Currencies and percent signs; "" for texts without one."""
+    written = {number["before"] or number["after"] or "" for number in numbers_among(filled)}
+    return written | {cell.unit for cell in filled if isinstance(cell, Money)}
+
+
 def number_reader(filled, hints, notes):
     """Reads 1,234.50 and 1.234,50, with currency and percent signs."""
     written = numbers_among(filled)
@@ -558,8 +570,7 @@ def number_reader(filled, hints, notes):
         odd = next((number[0] for number in written if re.search(doubtful, number["digits"])), None)
         if odd:
             notes.append(f"{odd!r} could be read in two ways; set \"decimal\" if it is wrong")
-    units = {number["before"] or number["after"] or "" for number in written}
-    units |= {cell.unit for cell in filled if isinstance(cell, Money)}
+    units = units_of(filled)
     if len(units - {""}) > 1 or {"", "%"} <= units:
         notes.append(f"the values have different units: {', '.join(sorted(unit or 'none' for unit in units))}")
     if written and len(written) < sum(not isinstance(cell, str) for cell in filled):

@@ -151,6 +151,16 @@ test("mixed currencies of a workbook and the rows that it hides are named", () =
   assert.include(said, "by a filter, count all the same (1)")
 })
 
+test("a dashboard begins with the currency of its table", () => {
+  const rows = [
+    ["Item", "Net"],
+    ["Lamp", 2.5],
+    ["Desk", 4],
+  ]
+  const columns = [{}, { format: '0.0" Mio. €"' }]
+  assert.include(generate("millions.xlsx", writeXlsx([{ rows, columns }]).file).page, '"unit":"Mio. €"')
+})
+
 test("a merged number that names something belongs to each row, and an amount counts once", () => {
   const rows = [
     ["Order", "Freight", "Net"],

@@ -17,6 +17,9 @@ const STAR_IN_WORD = new RegExp(
 /** With a letter in the place of each star that is no mark. */
 export const maskStars = (text: string): string => text.replace(STAR_IN_WORD, "a")
 
+/** "**Name: **Ann", with the blank on the wrong side. */
+const BOLD_LABEL = /^\*\*(?!\s)([^*\n]+: )\*\*(?!\*)/
+
 const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]*\))+)((?:"[^"\n]*")?\))/
 /** Other words in brackets, "[1](see page 3)", are none. */
 const SPACED_FILE = /^\S.* .*\.(?=\d*[a-z])[a-z\d]{1,5}$/i
@@ -56,6 +59,8 @@ export const typedMarks: MarkedExtension = {
     },
     emStrong(text, masked, before = "") {
       if (text.startsWith("*") && masked.at(-text.length) === "a") return undefined
+      const [label, words = ""] = BOLD_LABEL.exec(text) ?? []
+      if (label) return { type: "strong", raw: label, text: words, tokens: this.lexer.inlineTokens(words) }
       const isBold = text.startsWith("**") && IS_UNSPACED.test(before + text.replace(/^\*+/, "").slice(0, 1))
       return Tokenizer.prototype.emStrong.call(this, text, masked, isBold ? "" : before)
     },

@@ -50,7 +50,7 @@ function withClosedMarks(text: string): string {
     const opened = open.lastIndexOf(mark)
     const isInCode = open.at(-1)?.startsWith("`")
     if (isInCode && open.at(-1) !== mark) continue
-    if (opened >= 0 && (isInCode || /\S/.test(before))) open.length = opened
+    if (opened >= 0 && (isInCode || /\S$|: $/.test(text.slice(Math.max(0, index - 2), index)))) open.length = opened
     else if (after === undefined) end = index
     else if (/\S/.test(after) && !(mark.startsWith("_") && /\w/.test(before))) open.push(mark)
   }

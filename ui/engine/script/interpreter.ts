@@ -23,7 +23,7 @@ import { CALLBACK_ARRAY_METHODS } from "./listMethods.ts"
 import { BLOCKED_PROPERTIES, ownEntries, readMember, recordFrom, writeMember } from "./members.ts"
 import { applyInfixOperator, typeName } from "./operators.ts"
 import { definitionOf, ScriptClosure } from "./scriptClosure.ts"
-import { noteDay } from "./scriptDate.ts"
+import { asMeant } from "./scriptDate.ts"
 import { ScriptScope } from "./scriptScope.ts"
 import { BreakSignal, ContinueSignal, ReturnSignal, ScriptStop, ScriptThrow } from "./signals.ts"
 import { BYTES, bytesOf, refuseHuge, refuseLength } from "./sizes.ts"
@@ -603,9 +603,7 @@ export class ToolScriptInterpreter {
     if (Array.isArray(args[0])) this.#budget.take(args[0].length * BYTES.entry)
     else this.#budget.take(bytesOf(args[0]))
     try {
-      const made = Reflect.construct(builtin, args)
-      noteDay(made, args)
-      return made
+      return asMeant(Reflect.construct(builtin, args), args)
     } catch (error) {
       if (error instanceof ScriptStop) throw error
       throw new ScriptThrow(error)

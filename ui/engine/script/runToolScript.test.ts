@@ -244,11 +244,23 @@ test.for(["Europe/Berlin", "America/New_York", "Asia/Tokyo"])(
     ]
     const script = `const dates = [${made}]; return { told: (await tools.echo({ dates })).dates, dates }`
     const { told, dates } = JSON.parse(formatScriptResult(await run(script))).returned
-    vi.unstubAllEnvs()
     assert.deepEqual(
       told.map((date: string) => date.slice(0, 19)),
       ["2026-03-01", "2026-03-01", "2026-03-01T00:00:00", "2026-03-01T19:00:00", "2026-03-31", "2026-03-01"],
     )
     assert.deepEqual(dates, told)
+    const ways = [
+      "[d.getFullYear(), d.getMonth() + 1, d.getDate(), d.getDay(), d.toLocaleDateString('en-CA'), String(d).slice(0, 15)]",
+      "d.toLocaleDateString('en-CA', { timeZone: 'UTC' })",
+      "(() => { const m = new Date(d); m.setDate(m.getDate() + 31); return m.getMonth() + 1 })()",
+      "(() => { const m = new Date(d); m.setHours(19, 0, 0, 0); return [m.getDate(), m.getHours()] })()",
+    ]
+    assert.deepEqual(await answerOf(`const d = new Date('2026-03-01'); return [${ways}]`), [
+      [2026, 3, 1, 0, "2026-03-01", "Sun Mar 01 2026"],
+      "2026-03-01",
+      4,
+      [1, 19],
+    ])
+    vi.unstubAllEnvs()
   },
 )

@@ -146,6 +146,8 @@ test("with a folder or without, it reads the Library: a PDF, a Word file and a l
   await app.choose({ files })
   await app.bridge("library.import")
   await app.bridge("library.save", { title: "Long", kind: "markdown" }, "word ".repeat(12_000))
+  const drawn = "<h1>Sales</h1><script>document.body.append('May: 12')</script>"
+  await app.bridge("library.save", { title: "Sales", kind: "html" }, drawn)
   await app.page(`${store}.loadLibrary()`)
 
   const { file: path } = await call("read_library", { doc: "Lease" })
@@ -156,7 +158,11 @@ test("with a folder or without, it reads the Library: a PDF, a Word file and a l
   await app.page(`${store}.setChatFolder("${ASSISTANT_CHAT_ID}", ${JSON.stringify(app.work)})`)
   assert.include(await callForText("read_docx", { path: letter.file }), "Keys are due")
   assert.lengthOf((await call("read_library", { doc: "Long", full: true })).content, 60_000)
-  assert.equal((await call("read_library")).count, 3)
+  expect(await call("read_library", { doc: "Sales" })).toMatchObject({
+    content: "Sales",
+    note: expect.stringContaining("What its scripts draw"),
+  })
+  assert.equal((await call("read_library")).count, 4)
   await app.waitFor("Open “Lease.pdf” in the Library")
   assert.include(await call("manage_library", { action: "open", docs: ["Long"] }), { opened: "Long" })
 })

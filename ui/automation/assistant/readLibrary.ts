@@ -98,6 +98,7 @@ function readableContent(raw: string, kind: LibraryEntry["kind"]) {
     content = htmlToReadableText(raw)
     const lengths = `${raw.length.toLocaleString()} → ${content.length.toLocaleString()}`
     notes.push(`HTML converted to readable text (${lengths} chars); pass full=true for the raw markup.`)
+    if (/<script\b/i.test(raw)) notes.push("What its scripts draw, such as charts and tables, stands only there.")
   }
   if (content.length > MAX_CHARS) {
     const lengths = `${MAX_CHARS.toLocaleString()} of ${content.length.toLocaleString()}`

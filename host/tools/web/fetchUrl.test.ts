@@ -49,6 +49,9 @@ const answers: Record<string, (request: IncomingMessage, response: ServerRespons
     response.setHeader("content-type", "text/html; charset=iso-8859-1")
     response.end(Buffer.from("<title>Caf\xe9 \x80 2</title><p>Read <a href=more>more</a></p>", "latin1"))
   },
+  "/drawn": (_, response) => {
+    response.setHeader("content-type", "text/html").end("<title>Shop</title><div id=root></div><script>draw()</script>")
+  },
   "/text": (_, response) => {
     response.setHeader("content-type", "text/plain")
     response.setHeader("content-encoding", "gzip")
@@ -146,6 +149,13 @@ test("a name that answers another address the second time is not followed there"
 test("a page comes as Markdown below its final address and title", async () => {
   const answer = await get("http://site.example/?to=/page")
   assert.equal(answer, "http://site.example/page\nCafé € 2\n\nRead [more](http://site.example/more)")
+})
+
+test("a page that its scripts draw is not taken for an empty one", async () => {
+  assert.match(
+    String(await get("http://site.example/drawn")),
+    /\nShop\n\n\[The page has no text of its own\..*browser_open/,
+  )
 })
 
 test("a long text comes in pages", async () => {

@@ -8,6 +8,9 @@ import type { FetchedPage, Network } from "./publicFetch.ts"
 
 const PAGE_LENGTH = 100_000
 
+const DRAWN_BY_SCRIPTS =
+  "[The page has no text of its own. Its scripts draw what people see: open it with browser_open, and read it with browser_read.]"
+
 /** Turns a web page into text, away from the host's event loop. */
 type ToMarkdown = (html: string, address: string) => Promise<PageText>
 
@@ -26,7 +29,10 @@ export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdow
       const page = await fetchPublicPage(url.trim(), network)
       const source = decoded(page)
       const isHtml = page.type.includes("html") || (!page.type && /^\s*<(?:!doctype html|html)/i.test(source))
-      const { title, markdown } = isHtml ? await toMarkdown(source, page.address) : { title: "", markdown: source }
+      const { title, markdown: found } = isHtml
+        ? await toMarkdown(source, page.address)
+        : { title: "", markdown: source }
+      const markdown = found || (isHtml ? DRAWN_BY_SCRIPTS : "")
 
       const first = Math.max(0, Math.floor(offset))
       const most = forScript ? Number.POSITIVE_INFINITY : PAGE_LENGTH

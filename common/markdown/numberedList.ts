@@ -1,10 +1,14 @@
 import { Tokenizer, type Tokens } from "marked"
 
+/** "12. Mai 2026" alone, as in a letter, is a date and no point. */
+const DATE = /^ {0,3}\d{1,2}\. \p{L}+ \d{4}[ \t]*(?:\n(?!\s*\d+\. )|$)/u
+
 /**
  * Reads a list as far as its numbers count on, so that each stays as it was written: the standard would make questions 3 and
  * 7, or the dates "3. Mai" and "7. Juni", 3 and 4. Where all have the same number, they are counted.
  */
 export function readList(tokenizer: Tokenizer, source: string): Tokens.List | undefined {
+  if (DATE.test(source)) return undefined
   return Tokenizer.prototype.list.call(tokenizer, source.slice(0, endOfCount(source)))
 }
 

@@ -10,6 +10,7 @@ PICKING_TIMES = 20
 class Qt(Toolkit):
     shows_all = True
     clips_all = True
+    minds_clicks = True  # On request it leaves files selected that the mouse has chosen.
 
     def may_freeze(self, is_answered):
         return False

@@ -1,5 +1,6 @@
 import { test } from "vitest"
 import { needs } from "../../../test/needs.ts"
+import { openDesktop } from "../testDesktop.ts"
 import { tryLongList } from "./longList.ts"
 
 const QT_LIST = `import os
@@ -17,7 +18,42 @@ window.resize(300, 300)
 window.show()
 app.exec()`
 
+/** As a file manager shows them: names alone, though it knows more of each. */
+const QT_FILES = `import os
+os.environ["QT_LINUX_ACCESSIBILITY_ALWAYS_ON"] = "1"
+from PyQt6.QtGui import *
+from PyQt6.QtWidgets import *
+app = QApplication([])
+files, model = QListView(), QStandardItemModel()
+for name in ("June", "July", "August"): model.appendRow([QStandardItem(name), QStandardItem("text")])
+files.setModel(model)
+files.setSelectionMode(QAbstractItemView.SelectionMode.ExtendedSelection)
+chosen = lambda *_: files.setWindowTitle("Files: " + " ".join(index.data() for index in files.selectedIndexes()))
+files.selectionModel().selectionChanged.connect(chosen)
+chosen()
+files.show()
+app.exec()`
+
 test("what is scrolled out of sight in a program of Qt has no mark, and nothing is pressed for it", async (context) => {
   needs(context, ["python3-pyqt6"])
   await tryLongList(context, QT_LIST)
+})
+
+test("of several files that the mouse has chosen none stays so when another one is clicked", async (context) => {
+  needs(context, ["python3-pyqt6"])
+  const { display, done, read } = await openDesktop(context)
+  display.start("/usr/bin/python3", "-c", QT_FILES)
+  await display.window("Files")
+  await read("Files")
+  const byMouse = { mode: "foreground", window: "Files", type: "click" }
+  await done(
+    [
+      { ...byMouse, name: "June" },
+      { ...byMouse, name: "July", modifiers: ["ctrl"] },
+    ],
+    { allow_mouse: true },
+  )
+  await display.window("Files: June July")
+  await done([{ type: "click", name: "August", window: "Files" }])
+  await display.window("Files: August")
 })

@@ -1,7 +1,6 @@
 import {
   faceOf,
   globals,
-  isWithin,
   NotFound,
   namesOf,
   parentOf,
@@ -22,14 +21,12 @@ export interface Known {
   /** Where it was to be seen. */
   readonly place: DOMRect
   /** What it says itself. */
-  readonly own: readonly string[]
+  own: readonly string[]
   /** What is around it, with what is to be read there beside the buttons. */
   readonly row: Element
   readonly texts: readonly string[]
   /** Those that no other row has, such as a name. */
-  readonly telling: readonly string[]
-  /** A button may say something else after that, as "Play" does, and is meant all the same. */
-  isPressed: boolean
+  telling: readonly string[]
 }
 
 const BUTTONS = "button, [role=button], [type=button], [type=submit]"
@@ -42,7 +39,7 @@ const MAX_TEXTS = 20
 export function know(elements: readonly Element[], before: readonly Known[] = []): readonly Known[] {
   const rowsBefore = new Map(before.map(({ element, row }) => [element, row]))
   const owns = elements.map(ownTexts)
-  const names = owns.map((own) => own.map(nameOf).join(" "))
+  const names = owns.map((own, n) => own.map(nameOf).join(" ") || elements[n]!.innerHTML)
   const rows = elements.map((element, n) => {
     const beside = [names.slice(0, n).lastIndexOf(names[n]!), names.indexOf(names[n]!, n + 1)]
     const alike = beside.flatMap((other) => elements[other] ?? [])
@@ -56,25 +53,31 @@ export function know(elements: readonly Element[], before: readonly Known[] = []
   return elements.map((element, n) => {
     const [row, own] = [rows[n]!, owns[n]!]
     const held = row === element ? own : texts.get(row)!
-    const isOnlyHere = (form: string) => (holders.get(form) ?? []).every((other) => isPartOf(other, row))
+    const isOnlyHere = (form: string) => (holders.get(form) ?? []).every((other) => areNested(other, row))
     const words = held.flatMap((text) => namesIn(text).find(isOnlyHere) ?? [])
     const telling = words.length > 0 ? words : held.filter(isOnlyHere)
-    return { element, place: faceOf(element).getBoundingClientRect(), own, row, texts: held, telling, isPressed: false }
+    return { element, place: faceOf(element).getBoundingClientRect(), own, row, texts: held, telling }
   })
 }
 
-/** Either of the two. */
-const isPartOf = (one: Element, other: Element) => one.contains(other) || other.contains(one)
+const areNested = (one: Element, other: Element) => one.contains(other) || other.contains(one)
 
-/** Outwards until there is something to read, and on until the next control that is called the same. */
+/** Outwards until there is something to read, and on until another one stands in the same way in what is beside it. */
 function rowAround(element: Element, alike: readonly Element[], widest?: Element): Element {
-  if (alike.length === 0 && !widest) return (element.matches(BUTTONS) ? element.closest(ROWS) : null) ?? element
   let box = element
   for (let next = parentOf(box); next && box !== widest; next = parentOf(box)) {
-    if (alike.some((other) => isWithin(other, next!)) && textsIn(box).length > 0) break
+    const way = wayTo(element, next)
+    if (alike.some((other) => wayTo(other, next!) === way) && textsIn(box).length > 0) return box
     box = next
   }
-  return box
+  return widest ?? (element.matches(BUTTONS) ? element.closest(ROWS) : null) ?? element
+}
+
+/** From the box inwards; null where the element is not in it. */
+function wayTo(element: Element, box: Element): string | null {
+  const around = parentOf(element)
+  const before = around && (around === box ? "" : wayTo(around, box))
+  return before === null ? null : `${before} ${element.tagName}.${element.classList[0]}`
 }
 
 /** A bare number counts only where it is all that the control shows. */
@@ -90,6 +93,7 @@ function textsIn(box: Element): readonly string[] {
   const texts = new Set<string>()
   const add = (node: Node) => {
     if (texts.size >= MAX_TEXTS) return
+    if (node instanceof HTMLImageElement && node.alt) texts.add(tidy(node.alt))
     if (node instanceof Text && /[\p{L}\p{N}]/u.test(node.data)) texts.add(tidy(node.data))
     if (!(node instanceof Element) || node.matches(`${HOLDERS}, script, style`)) return
     if (node !== box && node.matches(BUTTONS)) return
@@ -104,7 +108,7 @@ const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
 
 /** Figures go on counting, and signs come and go. */
 const lettersOf = (text: string) =>
-  (text.replace(/\d+\p{L}+/gu, " ").match(/\p{L}+/gu) ?? []).map((word) => word.replace(/s$/, "")).join(" ")
+  (text.replace(/\d+\p{L}{1,2}\b/gu, " ").match(/\p{L}+/gu) ?? []).map((word) => word.replace(/s$/, "")).join(" ")
 
 /** "Order 2" is a name with its figure, "2 new" is none. */
 const namesIn = (text: string) => [lettersOf(text), /^\D*\p{L}/u.test(text) ? text : ""].filter(Boolean)
@@ -122,20 +126,19 @@ export function checkKnown(name: string, was: Known, seen: readonly Known[], ele
   // A list that was drawn anew has other elements, none of which was there before.
   const isOther =
     element !== was.element && (was.element.isConnected || seen.some((known) => known.element === element))
-  if (is && !isOther && isStill(was, is) && !hasMoved(was, is, seen, now)) return
-  const [before, after] = [was, is].map((known) => shortened(known ? wordsOf(known) : "", 120))
+  const isSame = is && !isOther && keeps(was.own.map(nameOf), is.own) && keeps(was.telling, is.texts)
+  if (isSame && !hasMoved(was, is, seen, now)) return
+  const [before, after] = [was, is].map((known) =>
+    shortened([...new Set([...(known?.texts ?? []), ...(known?.own ?? [])])].join(" "), 120),
+  )
   throw new NotFound(
     `${name} was "${before}" and is "${after}" by now: the page has changed. Take a new screenshot with marks.`,
   )
 }
 
-const wordsOf = ({ texts, own }: Known) => [...new Set([...texts, ...own])].join(" ")
-
-function isStill({ element, own, row, telling, isPressed }: Known, is: Known): boolean {
-  const keeps = (texts: readonly string[], now: readonly string[]) =>
-    texts.length === 0 || texts.some((text) => formsOf(now).has(text))
-  return (isPressed || keeps(own.map(nameOf), is.own)) && ((isPressed && row === element) || keeps(telling, is.texts))
-}
+/** Something of them, where there was anything. */
+const keeps = (texts: readonly string[], now: readonly string[]) =>
+  texts.length === 0 || texts.some((text) => formsOf(now).has(text))
 
 /** Between its row and another one at least as many texts have wandered as have stayed. */
 function hasMoved(was: Known, is: Known, seen: readonly Known[], now: readonly Known[]): boolean {
@@ -143,7 +146,7 @@ function hasMoved(was: Known, is: Known, seen: readonly Known[], now: readonly K
   const textsNow = new Map(now.map(({ row, texts }) => [row, formsOf(texts)]))
   const here = formsOf(is.texts)
   return [...new Set([...tellingBefore.keys(), ...textsNow.keys()])].some((row) => {
-    if (row.tagName !== is.row.tagName || isPartOf(row, is.row) || isPartOf(row, was.row)) return false
+    if (row.tagName !== is.row.tagName || areNested(row, is.row) || areNested(row, was.row)) return false
     const [telling, there] = [tellingBefore.get(row) ?? [], textsNow.get(row) ?? new Set()]
     const onlyHere = (text: string) => here.has(text) && !there.has(text)
     const onlyThere = (text: string) => there.has(text) && !here.has(text)
@@ -153,20 +156,24 @@ function hasMoved(was: Known, is: Known, seen: readonly Known[], now: readonly K
   })
 }
 
+/** A button may say something else once it is pressed, as "Play" does, and is meant all the same. */
 export function followPress(element: Element): void {
-  const notice = () => {
-    for (const known of [...(globals.__pmrMarks ?? []), ...(globals.__pmrPlaces ?? [])]) {
-      if (known.element === element) known.isPressed = true
+  const learn = () => {
+    for (const one of seenBefore(element)) {
+      one.own = ownTexts(element)
+      if (one.row === element && !keeps(one.telling, one.own)) one.telling = one.own.map(nameOf)
     }
   }
-  element.addEventListener("click", notice, { once: true })
+  element.addEventListener("click", () => setTimeout(learn, PRESSED_MS), { once: true })
 }
+
+const PRESSED_MS = 120
+
+const seenBefore = (element: Element): readonly Known[] =>
+  [...(globals.__pmrMarks ?? []), ...(globals.__pmrPlaces ?? [])].filter((known) => known.element === element)
 
 /** What tells a control from others that are called the same. */
 export function rowOf(element: Element, others: readonly Element[] = []): string {
-  const seen = [...(globals.__pmrMarks ?? []), ...(globals.__pmrPlaces ?? [])].find(
-    (known) => known.element === element,
-  )
-  const { row } = seen ?? know([element, ...others])[0]!
+  const { row } = seenBefore(element)[0] ?? know([element, ...others])[0]!
   return row === element ? "" : shortened(tidy(shownText(row)), 100)
 }

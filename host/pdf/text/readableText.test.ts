@@ -153,7 +153,7 @@ const cases: [string, PdfTextRun[], string][] = [
     "Item | No | Remark\nTools\nSaw | 7 | sold out\nGlue | 9 |",
   ],
   [
-    "a row that is drawn cell by cell goes on behind a text of two lines, and keeps its columns",
+    "a row that is drawn cell by cell goes on behind a text of two lines, and keeps its columns, as the last row does",
     page(
       [
         [0, "Date"],
@@ -177,8 +177,10 @@ const cases: [string, PdfTextRun[], string][] = [
         [50, "Salary", { y: 652 }],
         [160, "80", { y: 652 }],
       ],
+      [[50, "for April", { y: 640 }]],
+      [[0, "Thank you", { y: 628 }]],
     ),
-    "Date | Text | Debit | Credit\n1 May | Transfer |  | 90\n | from Ann |  |\n2 May | Rent | 70 |\n3 May | Salary |  | 80",
+    "Date | Text | Debit | Credit\n1 May | Transfer |  | 90\n | from Ann |  |\n2 May | Rent | 70 |\n3 May | Salary |  | 80\n | for April |  |\nThank you",
   ],
   [
     "a cell whose middle is as high as its row is read as a whole",

@@ -178,11 +178,16 @@ function blockFrom(lines: readonly TextLine[], first: number, hasHighRows: boole
       if (hasCells(line)) row = line
       length = block.length + 1
     } else if (line.x1 - line.x0 > (x1 - x0) / 2 && !(hasHighRows && line.x1 < second)) break
+    else if (line.x0 > x0 + size && block.some((other) => isGoneOn(other, line))) length = block.length + 1
     lowest = Math.min(lowest, endOf(line))
     block.push(line)
   }
   return block.slice(0, length)
 }
+
+/** Whether a line is the next one of a cell. */
+const isGoneOn = (upper: TextLine, line: TextLine): boolean =>
+  upper.y - line.y < 1.7 * line.size && upper.words.some(({ x0 }) => Math.abs(x0 - line.x0) < line.size / 10)
 
 const endOf = ({ y, reach }: TextLine): number => y - reach
 

@@ -538,7 +538,7 @@ const tracked: typeof silent = [
   ],
 ]
 
-const options = { author: "Reviewer", date: new Date("2026-01-05T10:00:00.789Z") }
+const options = { author: "Reviewer", date: new Date("2026-01-05T10:00:00.789") }
 for (const [name, body, edit, after] of [...silent, ...translated])
   test(name, () => assert.equal(bodyOf(editDocx(wordFile(body), [edit], options).document), after))
 for (const [name, body, edit, after] of tracked)

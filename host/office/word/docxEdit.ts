@@ -1,5 +1,6 @@
 import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { localIsoTime } from "../../../common/localIsoTime.ts"
 import { HiddenText, type Secret } from "../../credentials/hiddenText.ts"
 import { planDeletedRow } from "./deletedRow.ts"
 import {
@@ -94,7 +95,8 @@ export function editDocx(
   const revision = revisionFor(part, {
     tracked: options.trackChanges ?? isTracking(texts),
     author: (options.author || "Pelmora").slice(0, MAX_AUTHOR),
-    date: (options.date ?? new Date()).toISOString().replace(/\.\d+Z$/, "Z"),
+    // Word writes the time of the clocks here and ends it with a Z all the same, and shows it as it is written.
+    date: `${localIsoTime((options.date ?? new Date()).getTime()).slice(0, 19)}Z`,
   })
   let draft = draftOf(pack.xml, part)
   const applied: AppliedEdit[] = []

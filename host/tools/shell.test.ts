@@ -32,6 +32,16 @@ test("only the middle of endless output is dropped", async () => {
   assert.match(answer, /^1\n2\n[\s\S]*\n\n…\[\d+ characters left out\]…\n\n[\s\S]*\n199999\n200000\n$/)
 })
 
+test("a script gets no words for no output, and one is told of a command that had no end", async () => {
+  const ask = (args: Record<string, unknown>) =>
+    runShell.run(args, { folder: new WorkingFolder(root, true), meta: { forScript: true }, secrets: () => [] })
+  assert.deepEqual(await ask({ command: "true" }), { result: "", notes: [] })
+  assert.deepEqual(await ask({ command: "echo 1; sleep 9", timeout_s: 1 }), {
+    result: "1\n[stopped after 1 s, with all that it had started]",
+    notes: ["stopped after 1 s, before its end: echo 1; sleep 9"],
+  })
+})
+
 test("a missing folder is not blamed on the shell", async () => {
   await expect(run({ command: "ls", cwd: "none" })).rejects.toThrow("Folder not found: none")
 })

@@ -59,9 +59,13 @@ export const runShell = hostTool({
     const output = new CommandOutput(run.secrets, SCRIPT_TEXT_CHARS / 2)
     // A script could write what it got of a file back into it.
     const noteEnd: Run["noteEnd"] = (code) => run.noteEnd(output.left > 0 ? 1 : code)
-    const result = await runToEnd({ ...run, noteEnd }, output, seconds, stop)
-    const note = `${output.left} characters are left out of the middle of what the command printed`
-    return { result, notes: output.left > 0 ? [note] : [] }
+    // It counts lines, and takes any text for output.
+    const result = await runToEnd({ ...run, noteEnd }, output, seconds, stop, "")
+    const notes = [
+      output.left > 0 && `${output.left} characters are left out of the middle of what the command printed`,
+      result.endsWith(stopped(`after ${seconds} s`)) && `stopped after ${seconds} s, before its end: ${command}`,
+    ]
+    return { result, notes: notes.filter((note) => note !== false) }
   },
 })
 
@@ -83,6 +87,7 @@ async function runToEnd(
   output: CommandOutput,
   seconds: number,
   stop?: AbortSignal,
+  silence = "(no output)",
 ): Promise<string> {
   const { child, streams, pipe } = await startShell(command, { cwd, env })
   for (const stream of streams) stream.on("data", output.writer())
@@ -110,9 +115,9 @@ async function runToEnd(
   await (isLeftOpen ? pipe?.leave() : pipe?.remove())
   noteEnd(code)
   const lastLine = cut?.line ?? (code === 0 ? "" : `[exit code ${code}]`)
-  const said = String(output)
+  const said = String(output) || silence
   const added = [lastLine && noteOnLeft(left, said), lastLine].filter(Boolean).join("\n")
-  return `${said || "(no output)"}${added && !said.endsWith("\n") ? "\n" : ""}${added}`
+  return `${said}${said && added && !said.endsWith("\n") ? "\n" : ""}${added}`
 }
 
 async function runInBackground({ command, cwd, env, left, secrets, noteEnd }: Run): Promise<string> {

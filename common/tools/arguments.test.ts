@@ -39,9 +39,9 @@ test.each([
   assert.deepEqual(asDescribed(record(fields), given), meant)
 })
 
-test("an empty text is as left out where no text is taken, and what cannot be understood is refused by name", () => {
+test("an empty text is as left out unless it can be meant, and what cannot be understood is refused by name", () => {
   const read = (args: object) => readArguments(toolSchema("try", "", fields), args as never)
-  assert.deepEqual(read({ steps: "", days: "", hour: "", isOn: "", note: "" }), { note: "" })
+  assert.deepEqual(read({ mode: "", steps: "", days: "", hour: "", isOn: "", note: "" }), { note: "" })
   assert.deepEqual(read({ hour: "8", isOn: "True" }), { hour: 8, isOn: true })
   for (const [args, told] of [
     [{ paths: "a.txt, b.txt" }, "try needs `paths` as a list."],

@@ -77,8 +77,8 @@ function readRecord(parameter: Parameter, value: JsonRecord, tool: string, prefi
   const read: Record<string, unknown> = { ...value }
   for (const [name, field] of Object.entries(parameter.properties ?? {})) {
     const given = value[name]
-    // Some models fill in all fields: an empty text is as left out where no text is taken.
-    const isLeftOut = given === undefined || given === null || (given === "" && field.type && field.type !== "string")
+    // Some models fill in all fields: an empty text is as left out, except where it can be meant.
+    const isLeftOut = given === undefined || given === null || (given === "" && field.type && field.minLength !== 0)
     if (isLeftOut) delete read[name]
     else read[name] = readValue(field, given, tool, `${prefix}${name}`)
   }

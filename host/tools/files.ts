@@ -37,7 +37,7 @@ export const readFile = hostTool({
     await refuseOther(file, path, folder)
     const version = await versionOf(file)
     const first = Math.max(1, Math.floor(offset))
-    const limit = Math.max(1, Math.floor(asked ?? (meta.forScript ? Number.POSITIVE_INFINITY : PAGE_LINES)))
+    const limit = Math.max(1, Math.floor(asked || (meta.forScript ? Number.POSITIVE_INFINITY : PAGE_LINES)))
     const way = await wayToReadCodes(file, path, folder)
     const note = way ? `[Letters that are not English stand in codes here. ${way}]` : await noteOnSource(folder, path)
     if (meta.forScript) {

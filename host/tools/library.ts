@@ -75,9 +75,9 @@ export const createVideo = hostTool({
     height: number("Default 1080."),
   },
   answersUnscrubbed: true,
-  async run({ title, description, seconds = 6, fps = 30, width, height }, { meta }) {
+  async run({ title, description, seconds = 6, fps, width, height }, { meta }) {
     const { store, videos } = getLibrary()
-    const rate = Math.min(120, Math.max(1, Math.round(fps)))
+    const rate = Math.min(120, Math.max(1, Math.round(fps || 30)))
     const durationInFrames = Math.max(1, Math.round((seconds > 0 ? seconds : 6) * rate))
     // The empty film is a place for the first one that is rendered.
     const { id } = await store.saveDocumentToLibrary({ kind: "video", title, description, sourceChatId: meta.chatId })

@@ -66,10 +66,10 @@ export function officeToolsWith(
           replace: textOrEmpty('What stands there afterwards; "" deletes it.'),
           all: flag("Every place instead of the only one."),
           paragraph: number("The paragraph that is meant, by its number in read_docx."),
-          insert_after: text(
+          insert_after: textOrEmpty(
             "A new paragraph of plain text after that one, which raises all numbers behind it. In a table cell it takes the place of an empty paragraph, and no number changes; several lines go in as one text.",
           ),
-          insert_before: text("A new paragraph before that one."),
+          insert_before: textOrEmpty("A new paragraph before that one."),
           like: number("The paragraph that the new one looks like, such as another heading. Default: as Word would."),
           delete: flag("Delete that paragraph."),
           row_after: list(

@@ -44,7 +44,7 @@ export const runShell = hostTool({
     timeout_s: number(`Seconds until the command is ended. Default ${DEFAULT_SECONDS}, at most ${MAX_SECONDS}.`),
     background: flag("Go on after two seconds and leave the command running until Pelmora quits."),
   },
-  async run({ command, cwd, timeout_s = DEFAULT_SECONDS, background = false }, { folder, meta, secrets, stop }) {
+  async run({ command, cwd, timeout_s, background = false }, { folder, meta, secrets, stop }) {
     const place = await folder.checkedPath(cwd)
     const found = await stat(place).catch(() => undefined)
     if (!found?.isDirectory()) throw new Error(`Folder not found: ${cwd || place}`)
@@ -54,7 +54,7 @@ export const runShell = hostTool({
     await ending.get(place)
     const run: Run = { command, cwd: place, env, left, secrets: secrets(), noteEnd: noteCommand({ meta }, command) }
     if (background) return runInBackground(run)
-    const seconds = Math.min(MAX_SECONDS, Math.max(1, timeout_s))
+    const seconds = Math.min(MAX_SECONDS, Math.max(1, timeout_s || DEFAULT_SECONDS))
     if (!meta.forScript) return runToEnd(run, new CommandOutput(run.secrets), seconds, stop)
     const output = new CommandOutput(run.secrets, SCRIPT_TEXT_CHARS / 2)
     // A script could write what it got of a file back into it.

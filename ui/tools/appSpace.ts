@@ -64,7 +64,7 @@ const readData = schemaTool({
     if (key) return { record: await callServer("appGetRecord", app.id, collection, key) }
     if (context.forScript && limit === undefined && offset === undefined)
       return { ...(await allAppRecords(app.id, collection)) }
-    const count = Math.min(MAX_RECORDS, Math.max(1, Math.round(limit ?? DEFAULT_RECORDS)))
+    const count = Math.min(MAX_RECORDS, Math.max(1, Math.round(limit || DEFAULT_RECORDS)))
     return { ...(await callServer("appListData", app.id, collection, count, Math.max(0, Math.round(offset ?? 0)))) }
   },
 })

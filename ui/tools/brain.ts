@@ -37,8 +37,8 @@ const search = schemaTool({
     "query*": text(),
     limit: number(`How many entries. Default ${DEFAULT_HITS}, at most ${MAX_HITS}.`),
   },
-  async run({ query, limit = DEFAULT_HITS }, { brainOrgId, teams }: BrainContext) {
-    const most = Math.min(MAX_HITS, Math.max(1, Math.round(limit)))
+  async run({ query, limit }, { brainOrgId, teams }: BrainContext) {
+    const most = Math.min(MAX_HITS, Math.max(1, Math.round(limit || DEFAULT_HITS)))
     // One more, to know whether there are more.
     const found = await searchBrain(query, brainOrgId, most + 1)
     const entries = found.slice(0, most).map(({ id, title, kind, tags, content }) => ({

@@ -414,6 +414,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${kept("Heron Ltd and Heron Ltd")}</w:p>`,
   ],
   [
+    "words are replaced although an agent has filled in the other fields too",
+    `<w:p>${run("One fee")}</w:p>`,
+    { find: "fee", replace: "rate", insert_after: "", insert_before: "", row_after: [], delete: false, paragraph: 0 },
+    `<w:p>${kept("One rate")}</w:p>`,
+  ],
+  [
     "a new paragraph continues the list, but neither ends the section nor is anybody's change",
     `<w:p><w:pPr>${LIST}<w:rPr><w:del w:id="7"/><w:b/></w:rPr><w:sectPr><w:cols/></w:sectPr></w:pPr>${run("One", BOLD)}</w:p>`,
     { paragraph: 0, insert_before: "Zero\tand\nmore" },

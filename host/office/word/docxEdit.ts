@@ -188,7 +188,10 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
   if (withRow) return withRow
   if (edit.delete === true)
     return deleteParagraph(draft, places, choose(places, edit.paragraph, "a paragraph delete"), editing)
-  const op = INSERTIONS.find((name) => typeof edit[name] === "string")
+  // An empty text is an empty paragraph, unless the edit says something else: some models fill in all fields.
+  const op =
+    INSERTIONS.find((name) => edit[name]) ??
+    (edit.find ? undefined : INSERTIONS.find((name) => typeof edit[name] === "string"))
   if (!op) return replaceWording(draft, places, edit, editing)
 
   const place = choose(places, edit.paragraph, "a paragraph insert")

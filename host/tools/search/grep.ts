@@ -55,7 +55,7 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       { folder, meta: { forScript = false }, secrets },
     ) {
       const most = forScript ? SCRIPT_MATCHES : MAX_MATCHES
-      const limit = Math.min(most, Math.max(1, Math.floor(asked ?? (forScript ? most : DEFAULT_MATCHES))))
+      const limit = Math.min(most, Math.max(1, Math.floor(asked || (forScript ? most : DEFAULT_MATCHES))))
       const pattern = withKeys(joined(given), secrets())
       searchPattern(pattern, "")
       if (glob) globPattern(glob)

@@ -36,7 +36,7 @@ export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdow
 
       const first = Math.max(0, Math.floor(offset))
       const most = forScript ? Number.POSITIVE_INFINITY : PAGE_LENGTH
-      const end = first + Math.min(most, Math.max(1, Math.floor(limit ?? most)))
+      const end = first + Math.min(most, Math.max(1, Math.floor(limit || most)))
       const head = title ? `${page.address}\n${title}` : page.address
       const shown = `${head}\n\n${new HiddenText(markdown, secrets()).slice(first, end)}`
       if (end >= markdown.length) return shown

@@ -11,6 +11,7 @@ import { type Secret, secretsOf, withoutSecrets } from "../credentials/hiddenTex
 import { getCredentials } from "../credentials/index.ts"
 import { isFolder, whileAnswering } from "../files/answering.ts"
 import { pathFrom, realPlace } from "../files/guards.ts"
+import { WorkingFolder } from "../files/workingFolder.ts"
 import type { Host } from "../host.ts"
 import { endAllProcesses } from "../processes/processTree.ts"
 import { userSearchPath } from "../processes/programFolders.ts"
@@ -21,6 +22,7 @@ import { WorkerThread } from "../worker.ts"
 import { appTools } from "./appTools.ts"
 import { cloudList, cloudRead, cloudWrite } from "./cloud.ts"
 import { convertDocument } from "./documents/convert.ts"
+import { changedSource } from "./documents/textCopies.ts"
 import { setEnvKeyProvider, setSearchPath } from "./env.ts"
 import { editFile, makeDir, readFile, viewImage, writeFile } from "./files.ts"
 import { createVideo, listLibrary, renderVideo, saveDashboard, saveDocument } from "./library.ts"
@@ -182,7 +184,10 @@ const CHANGE_TIME_MS = 1_000
 async function changeTime(root: string, path: string): Promise<number | null> {
   const whole = pathFrom(root, await pathOnDisk(root, path, secrets()))
   const found = await whileAnswering([whole], () => stat(whole))
-  return found.isFile() ? found.ctimeMs : null
+  if (!found.isFile()) return null
+  // Who has read the text of a document goes by that.
+  const { changedAt = 0 } = (await changedSource(new WorkingFolder(root, true), whole)) ?? {}
+  return Math.max(found.ctimeMs, changedAt)
 }
 
 async function placeOf(root: string, path: string): Promise<string | null> {

@@ -113,9 +113,12 @@ test("a picture is sent as it is now, and files that others have changed are nam
   const [chart, plan] = ["chart.png", "plan.md"].map((name) => join(app.work, name)) as [string, string]
   writeFileSync(chart, png(10, 10))
   writeFileSync(plan, "Ten")
-  const code = `return (await tools.read_file({ path: "plan.md" })).length`
+  const write = (path: string, markdown: string) => app.bridge("invokeTool", "write_docx", { path, markdown }, app.work)
+  await write("letters/rent.docx", "Ten")
+  const code = `for (const path of ["plan.md", "letters/rent.md"]) await tools.read_file({ path })`
   const chat = await TestChat.open(app, [
     { steps: ["plan.md", "own.md"].map((path) => ({ call: "write_file", args: { path, content: "Eleven" } })) },
+    { steps: [{ call: "convert_document", args: { path: "letters" } }] },
     { steps: [{ call: "run_tools", args: { code } }] },
     { steps: [{ call: "run_shell", args: { command: "sleep 0.1; echo Own > own.md" } }] },
     { when: { user: "Read it" }, steps: [{ call: "read_file", args: { path: "plan.md" } }] },
@@ -144,7 +147,8 @@ test("a picture is sent as it is now, and files that others have changed are nam
   await chat.act("compactChat", chat.id)
   assert.deepEqual(await ask("Look", [attachment]), [20, undefined])
   writeFileSync(join(app.work, "own.md"), "Theirs")
-  assert.deepEqual(await ask("Look"), [20, "own.md"], "also by what is only in the summary")
+  await write("letters/rent.docx", "Twelve")
+  assert.deepEqual(await ask("Look"), [20, "own.md, letters/rent.md"], "by what is only in the summary, too")
 })
 
 test("without a working folder the agent and its helpers read what the user has attached, and nothing beside it", async () => {

@@ -40,6 +40,17 @@ function hashOf(folder: WorkingFolder, source: string, markdown: string): string
 
 /** For whoever reads a file: a line when it is such a copy, and its source has been changed since. */
 export async function noteOnSource(folder: WorkingFolder, path: string): Promise<string | undefined> {
+  const changed = await changedSource(folder, path)
+  if (!changed) return undefined
+  const shown = shownPath(folder, changed.source)
+  return `[${path} is a text copy of ${shown}, which has been changed since. Read it anew with convert_document, path "${shown}".]`
+}
+
+/** The document that a file is the copy of, when that has been changed since. */
+export async function changedSource(
+  folder: WorkingFolder,
+  path: string,
+): Promise<{ readonly source: string; readonly changedAt: number } | undefined> {
   if (!path.endsWith(".md")) return undefined
   try {
     await using copy = await folder.openFile(path)
@@ -49,12 +60,12 @@ export async function noteOnSource(folder: WorkingFolder, path: string): Promise
     await mustAnswer(source)
     await using file = await folder.openFile(source)
     const [made, changed] = [await copy.stat(), await file.stat()]
-    if (Math.max(changed.mtimeMs, changed.ctimeMs) <= made.mtimeMs) return undefined
+    const changedAt = Math.max(changed.mtimeMs, changed.ctimeMs)
+    if (changedAt <= made.mtimeMs) return undefined
     // All files of a folder that is copied get new dates.
     if (content ? (await contentOf(file)).startsWith(content) : changed.mtimeMs <= made.mtimeMs) return undefined
     if (!isCopyOf(folder, source, (await folder.readFile(path)).toString())) return undefined
-    const shown = shownPath(folder, source)
-    return `[${path} is a text copy of ${shown}, which has been changed since. Read it anew with convert_document, path "${shown}".]`
+    return { source, changedAt }
   } catch {
     // Without its source it reads as any other file.
     return undefined

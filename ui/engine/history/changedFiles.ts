@@ -46,11 +46,15 @@ async function lookAtFiles(chat: Chat, transcripts: Transcripts) {
   if (changed.length === 0) return { lastAt, changed }
 
   // A file may have been read since by another path.
-  const places = (await quietly(realPlaces?.(folder, [], paths))) ?? []
-  const placeOf = (path: string) => places[paths.indexOf(path)] ?? path
-  const current = new Set([...called.keys()].filter((path) => !changed.includes(path)).map(placeOf))
+  const names = new Set(changed.map(fileName))
+  const alike = paths.filter((path) => names.has(fileName(path)))
+  const places = (await quietly(realPlaces?.(folder, [], alike))) ?? []
+  const placeOf = (path: string) => places[alike.indexOf(path)] ?? path
+  const current = new Set(alike.filter((path) => called.has(path) && !changed.includes(path)).map(placeOf))
   return { lastAt, changed: changed.filter((path) => !current.has(placeOf(path))) }
 }
+
+const fileName = (path: string) => path.split(/[\\/]/).at(-1)
 
 /** The calls that have run, each with the files that it has read or written. */
 function finishedCalls(transcript: TurnTranscript) {

@@ -39,8 +39,8 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ["as in Chinese", `1、${WIDE}\n2、${WIDE}`, `<p data-pmr-line="0-2">1、${WIDE}<br>2、${WIDE}</p>\n`],
   [
     "points have the numbers that they were given, unless all have the same",
-    "3. a\n7. b\n8. c\n\n1. d\n1. e",
-    '<ol data-pmr-line="0-1" start="3">\n<li>a</li>\n</ol>\n<ol data-pmr-line="1-3" start="7">\n<li>b</li>\n<li>c</li>\n</ol>\n<ol data-pmr-line="4-6">\n<li>d</li>\n<li>e</li>\n</ol>\n',
+    "3. Budget 2026\n7. b\n8. c\n\n1. d\n1. e",
+    '<ol data-pmr-line="0-1" start="3">\n<li>Budget 2026</li>\n</ol>\n<ol data-pmr-line="1-3" start="7">\n<li>b</li>\n<li>c</li>\n</ol>\n<ol data-pmr-line="4-6">\n<li>d</li>\n<li>e</li>\n</ol>\n',
   ],
   [
     "short lines stay lines within a point of a list too",

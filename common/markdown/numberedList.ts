@@ -1,7 +1,9 @@
 import { Tokenizer, type Tokens } from "marked"
 
-/** "12. Mai 2026" alone, as in a letter, is a date and no point. */
-const DATE = /^ {0,3}\d{1,2}\. \p{L}+ \d{4}[ \t]*(?:\n(?!\s*\d+\. )|$)/u
+/** "12. Mai 2026" alone, as in a letter, is a date and no point; "1. Budget 2026" is one. */
+const MONTH =
+  "j[aä]n(?:uar|ner)|februar|märz|mart?s|april|ma[ij]|juni|juli|august|september|oktober|november|de[zcs]ember"
+const DATE = new RegExp(String.raw`^ {0,3}\d{1,2}\. (?:${MONTH}) \d{4}[ \t]*(?:\n(?!\s*\d+\. )|$)`, "i")
 
 /**
  * Reads a list as far as its numbers count on, so that each stays as it was written: the standard would make questions 3 and

@@ -26,6 +26,7 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ["stars between numbers stay", "120*60*75 cm, 2*3*4 = *24*", "120*60*75 cm, 2*3*4 = <em>24</em>"],
   ["and those within words", "*Für Schüler*innen*, Lehrer*innen", "<em>Für Schüler*innen</em>, Lehrer*innen"],
   ["parts of words are marked", "*un*happy un**happ**y 価*格*", "<em>un</em>happy un<b>happ</b>y 価<em>格</em>"],
+  ["also their ends", "*go*: walk*ed*, geh*st*", "<em>go</em>: walk<em>ed</em>, geh<em>st</em>"],
   [
     "a placeholder is no tag",
     "Dear <Title> <Last name>, <u>on <date></u><br>H<sub>2</sub>O",

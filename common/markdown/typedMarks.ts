@@ -9,9 +9,12 @@ const IS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u")
 /** Up to the next two tildes that touch a word, with what stands before the marks in them and behind them. */
 const STRUCK = /^~~(?![\s~])((?:\\.|`[^`]*`|[^\\])+?)(?<![\s~])~~(?!~)(.?)/su
 
+const LETTER = "[\\p{L}\\p{N}]"
+/** "walk*ed*", but not the last word of "*For Schüler*innen*". */
+const MARKED_END = `(?=${LETTER}+\\*(?!${LETTER}|\\*))(?<!(?<![^\\s(])\\*(?=\\S)(?:[^*\\n]|(?<=${LETTER})\\*(?=${LETTER}))+\\*)`
 /** "120*60*75 cm", "Schüler*innen"; a part of a word may stand between two: "*un*happy". */
 const STAR_IN_WORD = new RegExp(
-  `\\*(?=[\\p{L}\\p{N}])(?![${UNSPACED}])(?<![*${UNSPACED}]\\*)(?<=(?<![\\p{L}\\p{N}*])[\\p{L}\\p{N}][\\p{L}\\p{N}*]{0,50}\\*)`,
+  `\\*(?=${LETTER})(?![${UNSPACED}])(?<![*${UNSPACED}]\\*)(?<=(?<!${LETTER}|\\*)${LETTER}[\\p{L}\\p{N}*]{0,50}\\*)(?!${MARKED_END})`,
   "gu",
 )
 /** With a letter in the place of each star that is no mark. */

@@ -87,7 +87,7 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
   }
 }
 
-const CONVERT_FIRST = "Convert them with convert_document, and run this again on what comes out."
+const CONVERT_FIRST = "Convert them with convert_document and run this again, or read them with read_file."
 const CAPPED =
   "corpus capped at 400 files - MORE FILES EXIST and are NOT covered; re-run with paths scoped to the remainder."
 const BUDGET_SPENT =

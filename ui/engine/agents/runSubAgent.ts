@@ -3,6 +3,7 @@ import { type JsonRecord, parseJson, recordOf, textOf } from "../../../common/js
 import type { ModelMessage, ToolSchema } from "../../../common/records/models.ts"
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { toolError } from "../../../common/tools/result.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { wait } from "../../state/quietly.ts"
@@ -35,6 +36,7 @@ interface AgentDesktop {
 }
 
 const SUBAGENT_REPORT_LIMIT = 8000
+const LEFT_OUT = 'characters of this report are left out here; ask for them with action "say"'
 const SUBAGENT_HISTORY_LIMIT = 60
 const RETRY_PAUSE_MS = 3000
 const STOPPED =
@@ -69,10 +71,7 @@ export async function runSubAgent(agent: SubAgent, context: SubAgentContext, mod
   if (!hasFinished) agent.error = error || (isAborted() ? STOPPED : "the run ended without a reply")
   if (!isStopped()) agent.state = hasFinished ? "idle" : "failed"
   if (reply === undefined) return
-  const kept =
-    reply.length > SUBAGENT_REPORT_LIMIT
-      ? `${reply.slice(0, SUBAGENT_REPORT_LIMIT)}\n…[truncated at 8000 chars]`
-      : reply
+  const kept = withoutMiddle(reply, SUBAGENT_REPORT_LIMIT, { note: (left) => `${left} ${LEFT_OUT}` })
   agent.report = (modelNote && `${modelNote}\n`) + kept || "(the sub-agent returned no text)"
 }
 

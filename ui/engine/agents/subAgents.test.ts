@@ -93,6 +93,15 @@ test("an agent does its task, shows its steps, remembers, and is gone after its 
   assert.equal(error, `There is no sub-agent "${id}". You have none running — start one with action "spawn".`)
 })
 
+test("a long report keeps its end, where the conclusion stands, and says what is left out", async () => {
+  const { call } = orchestrator([{ text: `Begun. ${"word ".repeat(2000)}So buy it.` }])
+  const [{ report }] = (await call({ action: "spawn", tasks: [task("Scout")] })).agents
+  assert.match(
+    report,
+    /^Begun\. [\s\S]*…\[2[,.]017 characters of this report are left out [^\]]+\]…[\s\S]*So buy it\.$/,
+  )
+})
+
 test("four work at a time, in turn, and all of them end with the user's stop", async () => {
   const { call, turn, requests } = orchestrator(Array.from({ length: 6 }, () => ({ never: true })))
   const done = call({ action: "spawn", tasks: ["a", "b", "c", "d", "e", "f"].map((name) => task(name)) })

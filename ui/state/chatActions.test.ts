@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
 import type { MemoryVault } from "../../common/records/memory.ts"
+import { linkedChatsApart } from "./links.ts"
 import { defaultMemoryVaults, newChatDefaults } from "./newChat.ts"
 import { useAppStore } from "./store.ts"
 import { firstState } from "./workspaceState.ts"
@@ -125,6 +126,18 @@ test("a linked chat asks before it moves, and tells both agents", () => {
     'The user unlinked the chat "A" from this one - you can no longer consult it.',
   ])
   expect(state().pendingChatMove).toBeNull()
+})
+
+test("an agent calls two linked chats of one title by their folders too", () => {
+  const asking = act.createChat()
+  for (const [title, folder] of Object.entries({ Receipts: "/2024/Taxes", receipts: "/2025/Taxes", Offer: "/2025" })) {
+    act.linkChats(asking, act.createChat(act.createProject("Taxes", folder), { title }))
+  }
+  expect(linkedChatsApart(chat(asking), state()).map(({ title }) => title)).toEqual([
+    "Receipts (2024/Taxes)",
+    "receipts (2025/Taxes)",
+    "Offer",
+  ])
 })
 
 test("a restored chat whose project is gone comes first in the active one", () => {

@@ -1,6 +1,10 @@
+import { folderApart } from "../../common/folderApart.ts"
 import type { Chat } from "../../common/records/chat.ts"
+import { searchForm } from "../../common/searchFor.ts"
 import { withFields } from "./changes.ts"
+import { workingFolder } from "./folders.ts"
 import { isListed } from "./nextChat.ts"
+import type { WorkspaceState } from "./workspaceState.ts"
 
 type Chats = Readonly<Record<string, Chat>>
 
@@ -18,6 +22,17 @@ export function linkedChatsOf(
     const linked = chats[id]
     if (!linked || id === chat.id || linked.archived || !isListed(linked)) return []
     return [{ id, title: linked.title || "Untitled chat" }]
+  })
+}
+
+/** The same as the agent calls them: of two with one title, "Receipts (2025/Taxes)". */
+export function linkedChatsApart(chat: Chat, state: Pick<WorkspaceState, "chats" | "projects">) {
+  const linked = linkedChatsOf(chat, state.chats)
+  return linked.map(({ id, title }) => {
+    const namesakes = linked.filter((other) => other.id !== id && searchForm(other.title) === searchForm(title))
+    const folder = namesakes.length > 0 && workingFolder(state, id)
+    const others = namesakes.map((other) => workingFolder(state, other.id))
+    return { id, title: folder ? `${title} (${folderApart(folder, others)})` : title }
   })
 }
 

@@ -1,6 +1,6 @@
 import { textOf } from "../../../common/json.ts"
 import { text, toolSchema } from "../../../common/tools/schema.ts"
-import { linkedChatsOf } from "../../state/links.ts"
+import { linkedChatsApart } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { LinkedChat } from "../fences/linkedChats.ts"
 import { consultLinkedChat } from "../turn/consultLinkedChat.ts"
@@ -20,9 +20,9 @@ export const ASK_LINKED_CHAT_TOOL = toolSchema(
 export const askLinkedChat: PageTool = {
   schemas: [ASK_LINKED_CHAT_TOOL],
   async run(_name, args, { chatId, run }) {
-    const { chats } = useAppStore.getState()
-    const chat = chats[chatId]
-    const linked = chat ? linkedChatsOf(chat, chats) : []
+    const state = useAppStore.getState()
+    const chat = state.chats[chatId]
+    const linked = chat ? linkedChatsApart(chat, state) : []
     const found = resolveLinkedChat(linked, textOf(args.chat))
     const answer = (fields: { readonly ok: boolean; readonly [field: string]: unknown }) => ({
       ok: fields.ok,

@@ -2,7 +2,7 @@ import { timeForModel } from "../../../common/dateForModel.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { readOnlyMirrorIds } from "../../state/cloud/cloudMirrors.ts"
-import { linkedChatsOf } from "../../state/links.ts"
+import { linkedChatsApart } from "../../state/links.ts"
 import { orgAutoConnectAppIds } from "../../state/newChat.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -38,7 +38,8 @@ interface PromptContext {
 /** The system prompt of one pass of a turn, made afresh each time. */
 export async function turnSystemPrompt(context: PromptContext): Promise<string> {
   const { chat, folder, playbook, model, memory, isAssistant } = context
-  const { chats, library, account, serverOffers, workflows, vrel } = useAppStore.getState()
+  const state = useAppStore.getState()
+  const { library, account, serverOffers, workflows, vrel } = state
   if (model.isPersonal) {
     const family = model.row?.vrelFamily ?? (model.slug.includes("vrel-2") ? "vrel-2" : "vrel-1")
     const { name, instructions = "" } = vrel[model.id] ?? vrel[family] ?? {}
@@ -47,7 +48,7 @@ export async function turnSystemPrompt(context: PromptContext): Promise<string> 
   const [capabilities, keys] = await Promise.all([loadCapabilityIndex(), savedKeyGroups()])
   const build = isAssistant ? buildAssistantSystemPrompt : buildSystemPrompt
   const document = library.find(({ id }) => id === chat.libraryDocId)
-  const linked = linkedChatsOf(chat, chats)
+  const linked = linkedChatsApart(chat, state)
   return joinSections([
     build({
       folder,

@@ -30,7 +30,7 @@ import { runPlanApproval } from "../../engine/turn/planApproval.ts"
 import type { Reply } from "../../engine/turn/reply.ts"
 import { createToolRows, withStep, withStepFields } from "../../engine/turn/toolRows.ts"
 import { workingFolder } from "../../state/folders.ts"
-import { linkedChatsOf } from "../../state/links.ts"
+import { linkedChatsApart } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
 
@@ -124,9 +124,8 @@ function runWorkflow(turn: Turn, reply: Reply): Promise<string> | null {
 // ---- other chats ----
 
 function askChat(turn: Turn, reply: Reply): Promise<string> | null {
-  const { chats } = useAppStore.getState()
   const chat = chatOf(turn.chatId)
-  const linked = chat ? linkedChatsOf(chat, chats) : []
+  const linked = chat ? linkedChatsApart(chat, useAppStore.getState()) : []
   const request = linked.length > 0 ? take(reply, extractAskChatFence) : null
   return request && consult(request)
 

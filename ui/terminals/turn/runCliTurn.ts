@@ -17,7 +17,7 @@ import { settledTools } from "../../engine/turn/toolRows.ts"
 import { CLI_ENGINES, cliModelEfforts, isCliEngineEnabled } from "../../models/engines.ts"
 import { changeChat } from "../../state/changes.ts"
 import { workingFolder } from "../../state/folders.ts"
-import { linkedChatsOf } from "../../state/links.ts"
+import { linkedChatsApart } from "../../state/links.ts"
 import { defaultMemoryVaults } from "../../state/newChat.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
@@ -202,11 +202,12 @@ function replayOf({ messages, artifacts, cliHistoryCutoff = 0 }: Chat): string {
 
 /** What the agent needs to know of this workspace at every turn. */
 function appendixExtra(chat: Chat): string {
-  const { chats, workflows, settings, account } = useAppStore.getState()
+  const state = useAppStore.getState()
+  const { workflows, settings, account } = state
   const name = settings.preferredName?.trim()
   const instructions = account?.customInstructions.trim()
   return [
-    linkedChatsFencePromptSection(linkedChatsOf(chat, chats)),
+    linkedChatsFencePromptSection(linkedChatsApart(chat, state)),
     savedWorkflowsFencePromptSection(workflows),
     planFencePromptSection,
     name && preferredNameSection(name),

@@ -2,8 +2,9 @@ import PptxGenJS from "pptxgenjs"
 import { messageOf } from "../../../common/failure.ts"
 import { asText, isRecord, textOf } from "../../../common/json.ts"
 import { isMostlyRightToLeft, isRightToLeft } from "../../../common/textDirection.ts"
+import { piecesOf } from "../markedText.ts"
 import { loadPicture, type ReadPicture, shownSize } from "../pictures.ts"
-import { stripInvalidXmlChars } from "../xml.ts"
+import { stripInvalidXmlChars, xmlDecode, xmlEncode } from "../xml.ts"
 import { pack, readZip, unpack, writeZip } from "../zip.ts"
 import { DECK } from "./colors.ts"
 
@@ -68,16 +69,28 @@ export async function writePptx(
   }
   // The kind of output that is asked for decides the type of the answer.
   const file = (await deck.write({ outputType: "nodebuffer" })) as Buffer
-  return { file: withoutLanguage(file), warnings }
+  return { file: finished(file), warnings }
 }
 
+const LOOKS = { raised: ' baseline="30000"', lowered: ' baseline="-25000"', "crossed out": ' strike="sngStrike"' }
+
+/** Each piece of a text that looks otherwise gets a run of its own. */
+const withLooks = (xml: string): string =>
+  xml.replace(/(<a:r><a:rPr)((?:(?!<a:t>).)*<a:t>)([^<]*)(<\/a:t><\/a:r>)/gs, (run, start, looks, text, end) => {
+    const pieces = piecesOf(xmlDecode(text))
+    if (pieces.length < 2 && !pieces[0]?.look) return run
+    return pieces
+      .map((piece) => `${start}${piece.look ? LOOKS[piece.look] : ""}${looks}${xmlEncode(piece.text)}${end}`)
+      .join("")
+  })
+
 /** The library calls every text English, and PowerPoint would underline all others as misspelt. */
-const withoutLanguage = (deck: Buffer): Buffer =>
+const finished = (deck: Buffer): Buffer =>
   writeZip(
     readZip(deck).map((entry) => {
       if (!/^ppt\/(?:slides|notesSlides)\/[^/]+\.xml$/.test(entry.name)) return entry
       const xml = unpack(entry, MAX_PART_BYTES).toString("utf8")
-      return pack(entry.name, Buffer.from(xml.replace(/(<a:\w+RPr|<a:rPr)([^>]*?) lang="en-US"/g, "$1$2")))
+      return pack(entry.name, Buffer.from(withLooks(xml.replace(/(<a:\w+RPr|<a:rPr)([^>]*?) lang="en-US"/g, "$1$2"))))
     }),
   )
 

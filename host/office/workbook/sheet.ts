@@ -1,5 +1,6 @@
 import { isRecord } from "../../../common/json.ts"
 import { isMostlyRightToLeft } from "../../../common/textDirection.ts"
+import { piecesOf } from "../markedText.ts"
 import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
 import { dateSerial } from "./dateSerial.ts"
 import { formulaText, givesNumber, isFormula } from "./formula.ts"
@@ -78,7 +79,21 @@ function cellXml(ref: string, value: unknown, style: number, styleFor: ReadonlyM
   const text = cellText(value)
   if (!text) return ""
   if (typeof value === "string" && isFormula(text)) return cell(`<f>${xmlText(formulaText(text))}</f>`)
-  return cell(`<is><t xml:space="preserve">${xmlText(text.slice(0, MAX_CELL_TEXT))}</t></is>`, "inlineStr")
+  return cell(`<is>${runsOf(text.slice(0, MAX_CELL_TEXT))}</is>`, "inlineStr")
+}
+
+const FONT = '<sz val="11"/><color theme="1"/><rFont val="Calibri"/><family val="2"/>'
+const LOOKS = {
+  raised: `<rPr>${FONT}<vertAlign val="superscript"/></rPr>`,
+  lowered: `<rPr>${FONT}<vertAlign val="subscript"/></rPr>`,
+  "crossed out": `<rPr><strike/>${FONT}</rPr>`,
+}
+
+function runsOf(text: string): string {
+  const wordsIn = (piece: string) => `<t xml:space="preserve">${xmlText(piece)}</t>`
+  const pieces = piecesOf(text)
+  if (!pieces.some(({ look }) => look)) return wordsIn(text)
+  return pieces.map((piece) => `<r>${piece.look ? LOOKS[piece.look] : ""}${wordsIn(piece.text)}</r>`).join("")
 }
 
 const xmlText = (text: string): string => xmlEncode(stripInvalidXmlChars(text))

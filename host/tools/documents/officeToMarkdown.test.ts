@@ -1,4 +1,6 @@
 import { assert, test } from "vitest"
+import { writePptx } from "../../office/deck/writePptx.ts"
+import { wordsOf } from "../../office/words.ts"
 import { writeXlsx } from "../../office/workbook/writeXlsx.ts"
 import { pack, readZip, unpack, writeZip } from "../../office/zip.ts"
 import { slidesToMarkdown } from "./slidesToMarkdown.ts"
@@ -92,6 +94,15 @@ test("a workbook shows amounts without the digits of a calculation, days of the 
       '<worksheet><row r="1"><c r="A1"><v>89.90000000000001</v></c><c r="B1"><v>0.1234567891</v></c><c r="C1" s="1"><v>46338</v></c><c r="D1" s="2"><v>1.59375</v></c><c r="E1" s="3"><v>7</v></c></row></worksheet>',
   })
   assert.include(workbookToMarkdown(workbook), "| 1 | 89.9 | 0.1234567891 | 2026-11-12 | 38:15 | ~~7~~ |")
+})
+
+test("what was read as raised, lowered or crossed out is written so", async () => {
+  const text = "$19<sup>99</sup>, was ~~$80~~, for 2 m<sup>2</sup> & CO<sub>2</sub>, ~5 ~ 6"
+  const { file: sheet } = writeXlsx([{ rows: [["Price"], [text]] }])
+  const { file: deck } = await writePptx([{ title: text, bullets: [text] }], {}, () => Promise.reject())
+  assert.include(workbookToMarkdown(sheet), `| 2 | ${text} |`)
+  assert.include(slidesToMarkdown(deck, "a.pptx"), `${text}\n\n${text}`)
+  for (const file of [sheet, deck]) assert.notInclude(wordsOf(file), "<")
 })
 
 test("a number is read with what stands beside it, and hidden rows, columns and sheets say so", () => {

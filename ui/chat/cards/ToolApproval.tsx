@@ -2,7 +2,6 @@ import "./cards.css"
 import { FolderOutput, TriangleAlert } from "lucide-react"
 import { useId } from "react"
 import type { ToolApproval as Approval } from "../../../common/records/tools.ts"
-import { isRiskyControl } from "../../../common/tools/riskySteps.ts"
 import { Answers, AskedText } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { UnansweredRequest } from "./UnansweredRequest.tsx"
@@ -48,13 +47,10 @@ export function ToolApproval({ name, approval, enabled }: ToolApprovalProps) {
 }
 
 /** What could go wrong. Undefined for a call that asks for another reason. */
-function dangerOf(name: string, { danger, command }: Approval): string | undefined {
+function dangerOf(name: string, { danger }: Approval): string | undefined {
   if (!danger) return undefined
   if (name === "create_workflow") return "Replaces a saved workflow"
   if (name === "write_routine") return "Replaces a routine’s prompt"
   if (name === "run_shell" || name.startsWith("delete_")) return "Deletes data"
-  // A program that is new to the chat also has to be allowed, and that alone is no danger.
-  const [first = "", ...actions] = command.split("\n")
-  const isOnlyNew = first.startsWith("Allow Pelmora to use") && !isRiskyControl(actions.join(" "))
-  return isOnlyNew ? undefined : "Sends or deletes something"
+  return "Sends or deletes something"
 }

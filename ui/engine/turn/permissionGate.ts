@@ -63,7 +63,8 @@ export function createPermissionGate(
         approval: {
           token,
           mode,
-          danger: needsApprovalInAuto(call.name, args),
+          // A program that is new to the chat also has to be allowed, and that alone is no danger.
+          danger: needsApprovalInAuto(call.name, facts),
           outside: touchesOutsideFolder(call.name, args, folder),
           command: [
             savedWork(call.name, args, turn.chatId) ??

@@ -103,7 +103,8 @@ function isRaised(element: Element): boolean {
 /** The text of a row has only the cells that it holds itself, and a total would stand below another heading. */
 function withWholeRows(root: Element, read: (root: Element) => string): string {
   const spanning = [...root.querySelectorAll<HTMLTableCellElement>("[colspan], [rowspan]")]
-  const tables = new Set(spanning.map((cell) => cell.closest("table")).filter((table) => table !== null))
+  // An editor would take the new cells for the user's.
+  const tables = new Set(spanning.flatMap((cell) => (cell.isContentEditable ? [] : (cell.closest("table") ?? []))))
   const added = [...tables].flatMap(({ rows }) => {
     const cells = [...rows].map((row) => [...row.cells])
     const columns = columnsOf(

@@ -1,9 +1,11 @@
+import { attempt } from "../common/failure.ts"
 import { isFileKind } from "../common/fileKinds.ts"
 import { type JsonRecord, textOf } from "../common/json.ts"
+import { readArguments } from "../common/tools/arguments.ts"
 import { FILE_STAYS, FILE_UNREAD } from "../common/tools/cloudFiles.ts"
 import { DocumentGrants, NOT_GRANTED } from "../common/tools/documentGrants.ts"
 import { mustBeRead } from "../common/tools/knownVersions.ts"
-import { text, toolSchema } from "../common/tools/schema.ts"
+import { text, textOrEmpty, toolSchema } from "../common/tools/schema.ts"
 import type { ServerStep } from "../common/workflowSteps.ts"
 import {
   addDocument,
@@ -30,7 +32,7 @@ export const cloudToolSchemas = [
   toolSchema("cloud_write", "Write a cloud document: the one with the id, or a new one when there is no id.", {
     id: text("The document to replace the text of."),
     title: text("The title; a new document needs one."),
-    "content*": text("The whole text, in Markdown."),
+    "content*": textOrEmpty("The whole text, in Markdown."),
   }),
 ]
 
@@ -57,12 +59,18 @@ export class CloudTools {
   }
 
   /** Answers the text for the model; a failure begins with "ERROR:". */
-  run(name: string, args: JsonRecord): string {
+  run(name: string, given: JsonRecord): string {
+    const schema = cloudToolSchemas.find((one) => one.function.name === name)
+    if (!schema) return `ERROR: There is no tool called "${name}".`
+    const read = attempt(() => ({ args: readArguments(schema, given) }))
+    return read.ok ? this.#answer(name, read.args) : `ERROR: ${read.error}`
+  }
+
+  #answer(name: string, args: JsonRecord): string {
     try {
       if (name === "cloud_list") return JSON.stringify(this.#list())
       if (name === "cloud_read") return this.#read(this.#readable(textOf(args.id)))
-      if (name === "cloud_write") return this.#place.db.transaction(() => this.#write(args))
-      return `ERROR: There is no tool called "${name}".`
+      return this.#place.db.transaction(() => this.#write(args))
     } catch {
       return `ERROR: ${NOT_GRANTED}`
     }

@@ -299,6 +299,11 @@ test("a step reads what somebody else has written in a document before it replac
     { when: { tool: "ok" }, steps: [{ text: "Done" }] },
   ]
   assert.equal(await runWith(next), "Cakes 4", "what a run has written, the next one may replace")
+  const nameless = [
+    { when: { user: "Note" }, steps: [{ call: "cloud_write", args: { id, text: "Cakes 5" } }] },
+    { when: { tool: "" }, steps: [{ text: "Done" }] },
+  ]
+  assert.equal(await runWith(nameless), "Cakes 4", "a call without the text empties no document")
 })
 
 test("a step neither reads nor replaces a Word or PDF file as if it were a text", async () => {

@@ -62,6 +62,7 @@ test("a text that the agent does not know is added to, and not replaced", () => 
   stores[0]!.save({ name: "Rates", content: theirs })
   assert.match(call("update", { name: "Rates", content: "120" }), refused)
   assert.include(call("update", { name: "Rates", append: "From May on: 120", pinned: true }), { ok: true })
+  assert.match(call("update", { name: "Rates", text: "From June on: 130" }), /^Nothing was changed: pass `content`/)
   assert.match(call("update", { name: "Rates", content: "120" }), refused)
   assert.equal(call("read", { name: "Rates" }).content, `${theirs}\n\nFrom May on: 120`)
   assert.match(call("update", { name: "Rates", content: "120" }, { ...meta, chatId: "c2" }), refused)

@@ -119,6 +119,8 @@ function updateMemory(call: ToolCall): ToolAnswer {
   const replaced = content.trim() ? content : note.content
   const tags = tagsOf(args.tags)
   const pinned = yesOrNo(args.pinned)
+  if (!content.trim() && !append && !tags && pinned === undefined && !isNoteType(args.type))
+    throw new Error("Nothing was changed: pass `content`, `append`, `type`, `tags` or `pinned`.")
   const sourceChatId = note.sourceChatId ?? meta.chatId
   const saved = keep(vault, {
     name: note.name,

@@ -45,7 +45,7 @@ function tiltOf(lines: readonly Line[]): number {
   return middleOf(long.slice(0, 9).map(({ x0, y0, x1, y1 }) => (y1 - y0) / (x1 - x0)))
 }
 
-const heightOf = (words: readonly Word[]): number => middleOf(words.map(({ bbox: { y0, y1 } }) => y1 - y0))
+export const heightOf = (words: readonly Word[]): number => middleOf(words.map(({ bbox: { y0, y1 } }) => y1 - y0))
 
 const middleOf = (values: readonly number[]): number => values.toSorted((a, b) => a - b)[values.length >> 1] ?? 0
 

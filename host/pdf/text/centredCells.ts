@@ -1,10 +1,9 @@
 import { areOneText } from "./foldText.ts"
 import { isIn } from "./lateCells.ts"
-import { hasCells, type LineWord, type TextLine, WIDE } from "./textLines.ts"
+import { areNextLines, hasCells, type LineWord, type TextLine, WIDE } from "./textLines.ts"
 
-// As parts of the letters' size.
+/** As a part of the letters' size. */
 const SAME_HEIGHT = 0.2
-const LINE_STEP = { least: 0.9, most: 1.8 }
 
 const WORD = new RegExp(`\\p{L}{3}|${WIDE.source}`, "u")
 
@@ -40,10 +39,7 @@ function cellFrom(lines: readonly TextLine[], from: number, direction: 1 | -1): 
   const cell = [lines[from]!]
   for (let index = from + direction; lines[index]; index += direction) {
     const line = lines[index]!
-    const step = stepOf([line, cell.at(-1)!])
-    const isNext = step > LINE_STEP.least && step < LINE_STEP.most && isIn(line, cell[0]!)
-    const isEven = cell.length < 2 || Math.abs(step - stepOf(cell)) < 0.1
-    if (!isNext || !isEven || line.angle !== cell[0]!.angle) break
+    if (!areNextLines(line, cell.at(-1)!) || line.angle !== cell[0]!.angle) break
     cell.push(line)
   }
   return cell

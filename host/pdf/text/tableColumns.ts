@@ -1,5 +1,5 @@
 import { type Column, isIn, lateCells } from "./lateCells.ts"
-import { APART, hasCells, type LineWord, type TextLine } from "./textLines.ts"
+import { APART, areNextLines, hasCells, type LineWord, type TextLine } from "./textLines.ts"
 
 // Where cells of a table are empty, nothing in its text tells which column a figure belongs to. So the words of such
 // tables are put into the columns that the page shows: strips with white space between them from top to bottom.
@@ -112,7 +112,7 @@ function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[
     // Other columns of the page have lines that only fit in part.
     if (placed.length === 0 || placed.some(({ words }) => !words.every((word) => late.has(word)))) continue
     // A cell is read as a whole.
-    if (later.some((line) => !placed.includes(line) && placed.some((other) => isNextTo(line, other)))) continue
+    if (later.some((line) => !placed.includes(line) && placed.some((other) => areNextLines(line, other)))) continue
     const rows = new Map(placed.map((line) => [line, ""]))
     for (const { pieces, line } of table) {
       const others = [...late.values()].filter(({ row }) => row === line).map(({ word }) => word)
@@ -143,10 +143,6 @@ function addLateHeadings(
     rows.set(line, "")
   }
 }
-
-/** Whether one line stands right above or below another. */
-const isNextTo = (one: TextLine, other: TextLine): boolean =>
-  isIn(one, other) && Math.abs(Math.abs(one.y - other.y) / one.size - 1.3) < 0.4
 
 const isAcross = ({ words }: TextLine, columns: readonly Column[]): boolean =>
   columns.filter((column) => words.some((word) => isIn(word, column))).length > 1
@@ -187,7 +183,7 @@ function blockFrom(lines: readonly TextLine[], first: number, hasHighRows: boole
 
 /** Whether a line is the next one of a cell. */
 const isGoneOn = (upper: TextLine, line: TextLine): boolean =>
-  upper.y - line.y < 1.7 * line.size && upper.words.some(({ x0 }) => Math.abs(x0 - line.x0) < line.size / 10)
+  areNextLines(upper, line) && upper.words.some(({ x0 }) => Math.abs(x0 - line.x0) < line.size / 10)
 
 const endOf = ({ y, reach }: TextLine): number => y - reach
 

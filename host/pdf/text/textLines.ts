@@ -34,6 +34,17 @@ export const APART = 0.45
 
 export const hasCells = ({ words }: TextLine): boolean => words.some(({ isApart }) => isApart)
 
+// As parts of the letters' size.
+const LINE_STEP = { least: 0.9, most: 1.8 }
+
+/** Whether one stands right above or below the other. */
+export function areNextLines(one: Placed, other: Placed): boolean {
+  const step = Math.abs(one.y - other.y) / one.size
+  return step > LINE_STEP.least && step < LINE_STEP.most && one.x0 < other.x1 && other.x0 < one.x1
+}
+
+type Placed = Pick<TextLine, "x0" | "x1" | "y" | "size">
+
 const POINT = /^[^\p{L}\p{N}\p{P}\p{S}]$|^[•◦▪‣·–*]$|^\(?(?:\d+|\p{L})[.)]$/u
 
 export function linesIn(runs: readonly PdfTextRun[]): TextLine[] {

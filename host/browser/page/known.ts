@@ -1,20 +1,11 @@
-import {
-  faceOf,
-  globals,
-  NotFound,
-  namesOf,
-  parentOf,
-  readableValue,
-  shortened,
-  shownText,
-  TEXT_FIELDS,
-} from "./elements.ts"
+import { faceOf, globals, NotFound, shortened, shownText } from "./elements.ts"
 import { controlsInView } from "./places.ts"
+import { formsOf, nameOf, namesIn, ownTexts, rowAround, textsIn, tidy } from "./rows.ts"
 
 /**
  * How a control is known again. Lists keep their elements and change the words in them, so that an element may mean
- * somebody else by the time of the press. It is the same as long as it keeps something of what it says itself, and its
- * row something that told it from the others. But where another row has as much of that by now, the list has moved.
+ * somebody else by the time of the press. It is the same as long as it keeps what it says itself, and its row what
+ * stands out there and told it from the others. But where another row has as much of that by now, the list has moved.
  */
 export interface Known {
   readonly element: Element
@@ -27,13 +18,9 @@ export interface Known {
   readonly texts: readonly string[]
   /** Those that no other row has, such as a name. */
   telling: readonly string[]
+  /** The largest of them, as names are. */
+  leading: readonly string[]
 }
-
-const BUTTONS = "button, [role=button], [type=button], [type=submit]"
-/** What stands in them was typed or chosen there. */
-const HOLDERS = `${TEXT_FIELDS}, select, [role=combobox]`
-const ROWS = "tr, li, article, [role=row], [role=listitem]"
-const MAX_TEXTS = 20
 
 /** The elements in the order of the page; answers them in the same order. No row gets wider than it was before. */
 export function know(elements: readonly Element[], before: readonly Known[] = []): readonly Known[] {
@@ -48,75 +35,33 @@ export function know(elements: readonly Element[], before: readonly Known[] = []
   const texts = new Map(rows.map((row) => [row, textsIn(row)]))
   const holders = new Map<string, Element[]>()
   for (const [row, held] of texts) {
-    for (const form of formsOf(held)) holders.set(form, [...(holders.get(form) ?? []), row])
+    for (const form of formsOf([...held.keys()])) holders.set(form, [...(holders.get(form) ?? []), row])
   }
   return elements.map((element, n) => {
     const [row, own] = [rows[n]!, owns[n]!]
-    const held = row === element ? own : texts.get(row)!
+    const places = texts.get(row)!
+    const held = row === element ? own : [...places.keys()]
     const isOnlyHere = (form: string) => (holders.get(form) ?? []).every((other) => areNested(other, row))
-    const words = held.flatMap((text) => namesIn(text).find(isOnlyHere) ?? [])
-    const telling = words.length > 0 ? words : held.filter(isOnlyHere)
-    return { element, place: faceOf(element).getBoundingClientRect(), own, row, texts: held, telling }
+    const words = held.flatMap((text) => {
+      const name = namesIn(text).find(isOnlyHere)
+      return name ? [{ name, size: Number.parseFloat(getComputedStyle(places.get(text) ?? row).fontSize) }] : []
+    })
+    const largest = Math.max(...words.map(({ size }) => size))
+    const telling = words.length > 0 ? words.map(({ name }) => name) : held.filter(isOnlyHere)
+    const leading = words.filter(({ size }) => size === largest).map(({ name }) => name)
+    return {
+      element,
+      place: faceOf(element).getBoundingClientRect(),
+      own,
+      row,
+      texts: held,
+      telling,
+      leading: words.length > 0 ? leading : telling,
+    }
   })
 }
 
 const areNested = (one: Element, other: Element) => one.contains(other) || other.contains(one)
-
-/** Outwards until there is something to read, and on until another one stands in the same way in what is beside it. */
-function rowAround(element: Element, alike: readonly Element[], widest?: Element): Element {
-  let box = element
-  for (let next = parentOf(box); next && box !== widest; next = parentOf(box)) {
-    const way = wayTo(element, next)
-    if (alike.some((other) => wayTo(other, next!) === way) && textsIn(box).length > 0) return box
-    box = next
-  }
-  return widest ?? (element.matches(BUTTONS) ? element.closest(ROWS) : null) ?? element
-}
-
-/** From the box inwards; null where the element is not in it. */
-function wayTo(element: Element, box: Element): string | null {
-  const around = parentOf(element)
-  const before = around && (around === box ? "" : wayTo(around, box))
-  return before === null ? null : `${before} ${element.tagName}.${element.classList[0]}`
-}
-
-/** A bare number counts only where it is all that the control shows. */
-function ownTexts(element: Element): readonly string[] {
-  const held = element.matches(HOLDERS) ? "" : readableValue(element)
-  const texts = [...textsIn(element), ...[held, ...namesOf(element)].map(tidy).filter(Boolean)]
-  const words = texts.filter(lettersOf)
-  return words.length > 0 || element.querySelector("svg, img, i") ? words : texts
-}
-
-/** The first texts of the box, without those of buttons: some only appear under the mouse. */
-function textsIn(box: Element): readonly string[] {
-  const texts = new Set<string>()
-  const add = (node: Node) => {
-    if (texts.size >= MAX_TEXTS) return
-    if (node instanceof HTMLImageElement && node.alt) texts.add(tidy(node.alt))
-    if (node instanceof Text && /[\p{L}\p{N}]/u.test(node.data)) texts.add(tidy(node.data))
-    if (!(node instanceof Element) || node.matches(`${HOLDERS}, script, style`)) return
-    if (node !== box && node.matches(BUTTONS)) return
-    const parts = node instanceof HTMLSlotElement ? node.assignedNodes() : (node.shadowRoot ?? node).childNodes
-    for (const part of parts) add(part)
-  }
-  add(box)
-  return [...texts]
-}
-
-const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
-
-/** Figures go on counting, and signs come and go. */
-const lettersOf = (text: string) =>
-  (text.replace(/\d+\p{L}{1,2}\b/gu, " ").match(/\p{L}+/gu) ?? []).map((word) => word.replace(/s$/, "")).join(" ")
-
-/** "Order 2" is a name with its figure, "2 new" is none. */
-const namesIn = (text: string) => [lettersOf(text), /^\D*\p{L}/u.test(text) ? text : ""].filter(Boolean)
-
-const nameOf = (text: string) => lettersOf(text) || text
-
-const formsOf = (texts: readonly string[]): ReadonlySet<string> =>
-  new Set(texts.flatMap((text) => [text, lettersOf(text)]))
 
 /** Fails when the element, or what is met in its place, stands for something else by now. */
 export function checkKnown(name: string, was: Known, seen: readonly Known[], element: Element | null): void {
@@ -126,7 +71,7 @@ export function checkKnown(name: string, was: Known, seen: readonly Known[], ele
   // A list that was drawn anew has other elements, none of which was there before.
   const isOther =
     element !== was.element && (was.element.isConnected || seen.some((known) => known.element === element))
-  const isSame = is && !isOther && keeps(was.own.map(nameOf), is.own) && keeps(was.telling, is.texts)
+  const isSame = is && !isOther && keeps(was.own.map(nameOf), is.own) && keeps(was.leading, is.texts)
   if (isSame && !hasMoved(was, is, seen, now)) return
   const [before, after] = [was, is].map((known) =>
     shortened([...new Set([...(known?.texts ?? []), ...(known?.own ?? [])])].join(" "), 120),
@@ -161,7 +106,9 @@ export function followPress(element: Element): void {
   const learn = () => {
     for (const one of seenBefore(element)) {
       one.own = ownTexts(element)
-      if (one.row === element && !keeps(one.telling, one.own)) one.telling = one.own.map(nameOf)
+      if (one.row !== element || keeps(one.leading, one.own)) continue
+      one.telling = one.own.map(nameOf)
+      one.leading = one.telling
     }
   }
   element.addEventListener("click", () => setTimeout(learn, PRESSED_MS), { once: true })

@@ -1,0 +1,65 @@
+import { namesOf, parentOf, readableValue, TEXT_FIELDS } from "./elements.ts"
+
+/** What is to be read on a control, and in the row of a list or table that it stands in. */
+
+const BUTTONS = "button, [role=button], [type=button], [type=submit]"
+/** What stands in them was typed or chosen there. */
+const HOLDERS = `${TEXT_FIELDS}, select, [role=combobox]`
+const ROWS = "tr, li, article, [role=row], [role=listitem]"
+const MAX_TEXTS = 20
+
+/** Outwards until there is something to read, and on until another one stands in the same way in what is beside it. */
+export function rowAround(element: Element, alike: readonly Element[], widest?: Element): Element {
+  let box = element
+  for (let next = parentOf(box); next && box !== widest; next = parentOf(box)) {
+    const way = wayTo(element, next)
+    if (alike.some((other) => wayTo(other, next!) === way) && textsIn(box).size > 0) return box
+    box = next
+  }
+  return widest ?? (element.matches(BUTTONS) ? element.closest(ROWS) : null) ?? element
+}
+
+/** From the box inwards; null where the element is not in it. */
+function wayTo(element: Element, box: Element): string | null {
+  const around = parentOf(element)
+  const before = around && (around === box ? "" : wayTo(around, box))
+  return before === null ? null : `${before} ${element.tagName}.${element.classList[0]}`
+}
+
+/** A bare number counts only where it is all that the control shows. */
+export function ownTexts(element: Element): readonly string[] {
+  const held = element.matches(HOLDERS) ? "" : readableValue(element)
+  const texts = [...textsIn(element).keys(), ...[held, ...namesOf(element)].map(tidy).filter(Boolean)]
+  const words = texts.filter(lettersOf)
+  return words.length > 0 || element.querySelector("svg, img, i") ? words : texts
+}
+
+/** The first texts of the box with what they stand in, without those of buttons: some only appear under the mouse. */
+export function textsIn(box: Element): ReadonlyMap<string, Element> {
+  const texts = new Map<string, Element>()
+  const add = (node: Node) => {
+    if (texts.size >= MAX_TEXTS) return
+    if (node instanceof HTMLImageElement && node.alt) texts.set(tidy(node.alt), node)
+    if (node instanceof Text && /[\p{L}\p{N}]/u.test(node.data)) texts.set(tidy(node.data), node.parentElement ?? box)
+    if (!(node instanceof Element) || node.matches(`${HOLDERS}, script, style`)) return
+    if (node !== box && node.matches(BUTTONS)) return
+    const parts = node instanceof HTMLSlotElement ? node.assignedNodes() : (node.shadowRoot ?? node).childNodes
+    for (const part of parts) add(part)
+  }
+  add(box)
+  return texts
+}
+
+export const tidy = (text: string) => text.replace(/\s+/g, " ").trim()
+
+/** Figures go on counting, and signs come and go. */
+const lettersOf = (text: string) =>
+  (text.replace(/\d+\p{L}{1,2}\b/gu, " ").match(/\p{L}+/gu) ?? []).map((word) => word.replace(/s$/, "")).join(" ")
+
+/** "Order 2" is a name with its figure, "2 new" is none. */
+export const namesIn = (text: string) => [lettersOf(text), /^\D*\p{L}/u.test(text) ? text : ""].filter(Boolean)
+
+export const nameOf = (text: string) => lettersOf(text) || text
+
+export const formsOf = (texts: readonly string[]): ReadonlySet<string> =>
+  new Set(texts.flatMap((text) => [text, lettersOf(text)]))

@@ -37,7 +37,7 @@ export const runWorkflow: PageTool = {
         `No saved workflow matches "${requested}" (an ambiguous name matches nothing on purpose). Saved: ${names.join(", ") || "(none)"}`,
       )
     }
-    const result = await runWorkflowLocally(workflow, asText(args.input), {
+    const result = await runWorkflowLocally(workflow, inputOf(args.input), {
       folder,
       meta: run.meta,
       callbacks: run.callbacks,
@@ -47,6 +47,10 @@ export const runWorkflow: PageTool = {
     return answerOf(result, workflow.name, workflow.steps.length)
   },
 }
+
+/** Some models hand several things over as an object. */
+export const inputOf = (given: unknown): string =>
+  typeof given === "object" && given ? JSON.stringify(given) : asText(given)
 
 function answerOf({ ok, output, file, note, error }: WorkflowRunResult, workflow: string, steps: number): ToolResult {
   if (!ok) {

@@ -5,7 +5,7 @@ import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { takeFirstFence } from "../../engine/fences/fencedBlocks.ts"
 import { savedWorkflowLine, savedWorkflowList } from "../../engine/prompt/savedWorkflows.ts"
 import type { WorkflowRunResult } from "./runWorkflow.ts"
-import { WORKFLOW_OUTPUT_CHARS } from "./runWorkflowTool.ts"
+import { inputOf, WORKFLOW_OUTPUT_CHARS } from "./runWorkflowTool.ts"
 
 /** By it a command-line agent has a workflow run, because it cannot call the application's tools. */
 const RUN_WORKFLOW_FENCE = "pmr-run-workflow"
@@ -42,7 +42,7 @@ export function extractRunWorkflowFence(segments: readonly MessageSegment[]) {
 function readRequest(body: unknown): RunWorkflowRequest | null {
   if (!isRecord(body)) return null
   const workflow = asText(body.workflow ?? body.name).trim()
-  return workflow ? { workflow, input: asText(body.input ?? body.prompt) } : null
+  return workflow ? { workflow, input: inputOf(body.input ?? body.prompt) } : null
 }
 
 export function workflowResultBlock(workflow: string, { ok, output, file, note, error }: WorkflowRunResult): string {

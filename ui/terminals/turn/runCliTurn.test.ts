@@ -252,15 +252,18 @@ test("a block converts nothing outside the working folder", async () => {
   expect(requests.at(-1)?.prompt).toContain("/home/papers is outside the working folder.")
 })
 
-test("a saved workflow is run through its fence, and the engine is handed the result", async () => {
+test.each([
+  ["e-bikes", "e-bikes"],
+  [{ about: "e-bikes" }, '{"about":"e-bikes"}'],
+])("a saved workflow is run through its fence with %j, and the engine is handed the result", async (input, output) => {
   // A team without helpers passes its input on, so no model is asked.
   const steps = [{ id: "s", type: "subagent", title: "Pass on", outputFile: "out.md" }] as const
   useAppStore.setState({ workflows: [{ id: "w", name: "Digest", steps }] })
   const id = act.createChat()
   act.setChatEngine(id, "claude")
   change(id, { folder: "/work" })
-  await say(id, "Go", says(fence("pmr-run-workflow", { workflow: "dig", input: "e-bikes" })), says("Done."))
-  expect(requests[1]?.prompt).toContain('<workflow_result workflow="Digest" ok="true" file="out.md">\ne-bikes\n')
+  await say(id, "Go", says(fence("pmr-run-workflow", { workflow: "dig", input })), says("Done."))
+  expect(requests[1]?.prompt).toContain(`<workflow_result workflow="Digest" ok="true" file="out.md">\n${output}\n`)
 })
 
 const commands = [

@@ -45,6 +45,8 @@ export const tools = {
    * quickly.
    */
   changeTimes: request<(root: string, paths: readonly string[]) => readonly (number | null)[]>(),
+  /** The same for the date that each file bears: another one when anything else stands in it, and only then. */
+  fileDates: request<(root: string, paths: readonly string[]) => readonly (number | null)[]>(),
   /** The plain-text documents at these paths in the folder and below them. Rejects when its drive does not answer. */
   findDocuments: request<(root: string, paths: readonly string[], maxFiles: number) => FoundDocuments>(),
   /** The text with references in place of saved keys, as a model may read it. */

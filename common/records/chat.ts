@@ -270,7 +270,7 @@ export interface ChatCompaction {
   readonly through: number
   readonly at: number
   readonly tokensBefore?: number
-  /** The files that the folded part has read or written, each with the time up to which the chat knows it. */
+  /** The files that the folded part has read or written, each with the date that it had when the chat last knew it. */
   readonly files?: Readonly<Record<string, number>>
 }
 

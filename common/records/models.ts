@@ -80,8 +80,8 @@ export interface ModelMessage extends ProviderNotes {
   tool_call_id?: string
   /** From when to when the call ran whose result this is. No provider gets it, nor the files. */
   ranAt?: readonly [from: number, to: number]
-  /** What the call has read or written, or those that its script has made. */
-  files?: readonly string[]
+  /** What the call has read or written, or those that its script has made, each with its date by then. */
+  files?: Readonly<Record<string, number>>
 }
 
 /** One tool call as the model wrote it: `arguments` is the JSON text of one object. */

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs"
+import { chmodSync, readFileSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { crc32, deflateSync } from "node:zlib"
 import { afterAll, assert, beforeAll, test } from "vitest"
@@ -120,6 +120,7 @@ test("a picture is sent as it is now, and files that others have changed are nam
     { steps: ["plan.md", "own.md"].map((path) => ({ call: "write_file", args: { path, content: "Eleven" } })) },
     { steps: [{ call: "convert_document", args: { path: "letters" } }] },
     { steps: [{ call: "run_tools", args: { code } }] },
+    { steps: [{ call: "convert_document", args: { path: "letters" } }] },
     { steps: [{ call: "run_shell", args: { command: "sleep 0.1; echo Own > own.md" } }] },
     { when: { user: "Read it" }, steps: [{ call: "read_file", args: { path: "plan.md" } }] },
     { repeat: true, steps: [{ text: "I see." }] },
@@ -143,12 +144,16 @@ test("a picture is sent as it is now, and files that others have changed are nam
   assert.deepEqual(await ask("Look"), [20, "plan.md"])
   assert.deepEqual(await ask("Look", [], fork), [20, `${chart}, plan.md`])
   await ask("Read it")
+  // As a file's date of change changes when it is opened on a Mac, or taken to a cloud.
+  chmodSync(plan, 0o600)
   assert.deepEqual(await ask("Look"), [20, undefined])
   await chat.act("compactChat", chat.id)
-  assert.deepEqual(await ask("Look", [attachment]), [20, undefined])
+  chmodSync(plan, 0o644)
+  writeFileSync(chart, png(30, 30))
+  assert.deepEqual(await ask("Look", [attachment]), [30, chart])
   writeFileSync(join(app.work, "own.md"), "Theirs")
   await write("letters/rent.docx", "Twelve")
-  assert.deepEqual(await ask("Look"), [20, "own.md, letters/rent.md"], "by what is only in the summary, too")
+  assert.deepEqual(await ask("Look"), [30, "own.md, letters/rent.md"], "by what is only in the summary, too")
 })
 
 test("without a working folder the agent and its helpers read what the user has attached, and nothing beside it", async () => {

@@ -9,7 +9,7 @@ import { changeChat } from "../../state/changes.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
-import { knownFileTimes } from "../history/changedFiles.ts"
+import { knownFileDates } from "../history/changedFiles.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
 import { loadTurnTranscripts } from "../history/turnTranscripts.ts"
 import { withSenders } from "../history/withSenders.ts"
@@ -59,7 +59,7 @@ export async function compactHistory(
   const text = spanText(withSenders(chat, span), transcripts)
   if (!text.trim()) return null
   // Who changes one while the summary is written changes it behind that.
-  const files = await knownFileTimes(chat, transcripts)
+  const files = await knownFileDates(chat, transcripts)
 
   let summary = chat.compaction?.summary ?? ""
   for (const portion of inPortions(text, MAX_SPAN_CHARS)) {

@@ -8,6 +8,7 @@ import type { EffortLevel, ModelMessage, ModelUsage, ToolCall, ToolSchema } from
 import type { ToolMeta, ToolResult } from "../../../common/records/tools.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { useAppStore } from "../../state/store.ts"
+import { fileDates } from "../history/changedFiles.ts"
 import { RUN_TOOLS_SCHEMA, scriptToolNames } from "../script/runToolsTool.ts"
 import { contextWindowFor } from "../turn/turnModel.ts"
 import { clearOldToolResults, fitToolResults } from "./clearToolResults.ts"
@@ -202,7 +203,10 @@ export async function runAgentLoop(options: AgentLoopOptions, callbacks: AgentLo
   async function runCalls(calls: readonly ToolCall[], told: readonly ToolCall[]): Promise<void> {
     for (const [index, call] of calls.entries()) {
       const { text, from, files = [] } = await toolRunner.runOneToolCall(call)
-      const ran = from !== undefined && { ranAt: [from, Date.now()] as const, files }
+      const ran = from !== undefined && {
+        ranAt: [from, Date.now()] as const,
+        files: await fileDates(options.root, files),
+      }
       const content = await shapeToolResult(call.name, text, taskDigest, noShrink, onCost)
       messages.push({ role: "tool", tool_call_id: told[index]!.id, content, ...ran })
       if (callbacks.isAborted()) break

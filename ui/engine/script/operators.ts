@@ -1,11 +1,12 @@
 import { BLOCKED_PROPERTIES } from "./members.ts"
 import { ScriptClosure } from "./scriptClosure.ts"
+import { besideMoment } from "./scriptDate.ts"
 
 /** The operands have been evaluated; what they mean together is left to the language itself. */
 export function applyInfixOperator(operator: string, left: unknown, right: unknown): unknown {
   // `any`: the operators accept every operand and convert it by the rules of the language.
   // biome-ignore lint/suspicious/noExplicitAny: see above
-  const [a, b] = [left, right] as [any, any]
+  const [a, b] = [besideMoment(left, right), besideMoment(right, left)] as [any, any]
   switch (operator) {
     case "+":
       return a + b

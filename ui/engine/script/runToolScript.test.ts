@@ -254,12 +254,17 @@ test.for(["Europe/Berlin", "America/New_York", "Asia/Tokyo"])(
       "d.toLocaleDateString('en-CA', { timeZone: 'UTC' })",
       "(() => { const m = new Date(d); m.setDate(m.getDate() + 31); return m.getMonth() + 1 })()",
       "(() => { const m = new Date(d); m.setHours(19, 0, 0, 0); return [m.getDate(), m.getHours()] })()",
+      // What is due that day, beside the morning of that day and the days of its month.
+      "(m => [d < m, d <= m, m - d])(new Date(2026, 2, 1))",
+      "new Date(d.getTime() - d.getTimezoneOffset() * 60000).toISOString().slice(0, 10)",
     ]
     assert.deepEqual(await answerOf(`const d = new Date('2026-03-01'); return [${ways}]`), [
       [2026, 3, 1, 0, "2026-03-01", "Sun Mar 01 2026"],
       "2026-03-01",
       4,
       [1, 19],
+      [false, true, 0],
+      "2026-03-01",
     ])
     vi.unstubAllEnvs()
   },

@@ -2,9 +2,6 @@ import { localIsoTime } from "../../../common/localIsoTime.ts"
 
 const DAY_MS = 86_400_000
 
-type Locales = Intl.LocalesArgument
-type Options = Intl.DateTimeFormatOptions
-
 /**
  * What a script makes of a day alone, such as "2026-03-01". That is midnight in London, and in America the evening before.
  * It reads as the day that is meant wherever the computer stands, until it gets an hour and becomes a moment here.
@@ -14,37 +11,14 @@ class Day extends Date {
 
   static is = (date: Date): boolean => #hasHour in date && !date.#hasHour && date.getTime() % DAY_MS === 0
 
-  get #here(): Date {
-    if (!Day.is(this)) return new Date(this.getTime())
-    return new Date(this.getUTCFullYear(), this.getUTCMonth(), this.getUTCDate())
+  /** Its first moment here. */
+  static begin(day: Date): Date {
+    return new Date(day.getUTCFullYear(), day.getUTCMonth(), day.getUTCDate())
   }
 
-  override getFullYear(): number {
-    return this.#here.getFullYear()
-  }
-  override getMonth(): number {
-    return this.#here.getMonth()
-  }
-  override getDate(): number {
-    return this.#here.getDate()
-  }
-  override getDay(): number {
-    return this.#here.getDay()
-  }
-  override getHours(): number {
-    return this.#here.getHours()
-  }
-  override toString(): string {
-    return this.#here.toString()
-  }
-  override toDateString(): string {
-    return this.#here.toDateString()
-  }
-  override toLocaleDateString(locales?: Locales, options?: Options): string {
-    return (options?.timeZone ? new Date(this) : this.#here).toLocaleDateString(locales, options)
-  }
-  override toLocaleString(locales?: Locales, options?: Options): string {
-    return (options?.timeZone ? new Date(this) : this.#here).toLocaleString(locales, options)
+  /** As scripts take it away before they write a date as text. */
+  override getTimezoneOffset(): number {
+    return Day.is(this) ? 0 : super.getTimezoneOffset()
   }
 
   override setFullYear(...to: Parameters<Date["setFullYear"]>): number {
@@ -57,11 +31,31 @@ class Day extends Date {
     return Day.is(this) ? super.setUTCDate(to) : super.setDate(to)
   }
   override setHours(...to: Parameters<Date["setHours"]>): number {
-    super.setTime(this.#here.getTime())
+    if (Day.is(this)) super.setTime(Day.begin(this).getTime())
     this.#hasHour = true
     return super.setHours(...to)
   }
 }
+
+const readings = [
+  ...(["getFullYear", "getMonth", "getDate", "getDay", "getHours", "getMinutes", "toString", "toDateString"] as const),
+  ...(["toLocaleDateString", "toLocaleTimeString", "toLocaleString"] as const),
+]
+for (const name of readings) {
+  const read = Date.prototype[name] as (locales?: string, options?: Intl.DateTimeFormatOptions) => unknown
+  Object.defineProperty(Day.prototype, name, {
+    value(this: Day, locales?: string, options?: Intl.DateTimeFormatOptions) {
+      // A day is the same one in every time zone.
+      return Day.is(this)
+        ? read.call(Day.begin(this), locales, { ...options, timeZone: undefined })
+        : read.call(this, locales, options)
+    },
+  })
+}
+
+/** A day beside a moment counts from its beginning here: what is due today is not before this morning. */
+export const besideMoment = (value: unknown, other: unknown): unknown =>
+  value instanceof Date && other instanceof Date && Day.is(value) && !Day.is(other) ? Day.begin(value) : value
 
 /** Whether the script counts with days: "30 days after 2026-03-01" is one too. */
 let countsDays = false

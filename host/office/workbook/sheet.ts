@@ -42,15 +42,19 @@ export function dateCellOf(value: unknown): DateCell | undefined {
   return { date: value.date, format: String(value.format || DATE_ONLY_FMT) }
 }
 
-/** Dates without a format of their own look as their column says. */
+/** Dates without a format of their own look as their column says, and what is written like a date is one there. */
 export function withColumnDates(sheet: SheetSpec): SheetSpec {
   const formats = (sheet.columns ?? []).map((column) => column?.format ?? "")
-  const follow = (value: unknown, column: number) => {
+  const follow = (value: unknown, column: number, isHeader: boolean) => {
     const format = formats[column] ?? ""
-    const isPlain = isRecord(value) && !value.format && dateCellOf(value) !== undefined
-    return isPlain && isDateFormat(format) ? { ...value, format } : value
+    if (!isDateFormat(format)) return value
+    if (typeof value === "string") return isHeader || dateSerial(value) === undefined ? value : { date: value, format }
+    return isRecord(value) && !value.format && dateCellOf(value) ? { ...value, format } : value
   }
-  return { ...sheet, rows: rowsOf(sheet).map((row) => row.map(follow)) }
+  const rows = rowsOf(sheet).map((row, index) =>
+    row.map((value, column) => follow(value, column, index === 0 && sheet.header !== false)),
+  )
+  return { ...sheet, rows }
 }
 
 /** The letters of a column, counted from 0. */

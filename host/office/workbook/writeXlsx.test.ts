@@ -61,6 +61,13 @@ test.each([
   assert.include(xml, `<c r="A1" s="${style}"><v>46385</v></c><c r="B1" s="${Number(style) + 1}">`)
 })
 
+test("what is written like a date in a column of dates is one, below its heading", () => {
+  const [day, time] = ["2026-12-29", "2026-12-29T12:00:00-05:00"]
+  const xml = sheetOf({ rows: [[day, day], [day, day], [time], ["open"]], columns: [{ format: "dd.mm.yyyy" }] })
+  assert.deepEqual(xml.match(/(?<=<v>)[^<]+/g), ["46385", "46385.5"])
+  assert.include(xml, ">open<")
+})
+
 test.each([
   ["CHF #,##0.00", '"CHF" #,##0.00'],
   ["Fr. #,##0.00;US$#,##0", '"Fr." #,##0.00;"US$"#,##0'],

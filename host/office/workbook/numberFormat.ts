@@ -45,7 +45,7 @@ export function unitOf(format: string): Unit {
   const wordsIn = (text: string) =>
     isScaled
       ? (/ ?\p{Sc}/u.exec(text)?.[0] ?? "")
-      : text.replace(/[()+▲▼]|-(?!\p{L})|^[.,]+/gu, "").replace(/\s+/g, " ")
+      : text.replace(/[()+▲▼]|(?<![\p{L}\d])-(?!\p{L})|^[.,]+/gu, "").replace(/\s+/g, " ")
   const before = wordsIn(shown.slice(0, first)).trimStart()
   return {
     isPercent: code.replace(ASIDE, "").includes("%"),

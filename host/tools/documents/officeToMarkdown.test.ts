@@ -107,10 +107,10 @@ test("what was read as raised, lowered or crossed out is written so", async () =
 
 test("a number is read with what stands beside it, and hidden rows, columns and sheets say so", () => {
   const formats = ["CHF #,##0.00", "#,##0.00 [$€-407]", '"$"#,##0_);("$"#,##0)', '0.0,," Mio"', '0" kg"', "dd.mm.yyyy"]
-  formats.push('0.0" Mio. €"', "0.00%", '_-* #,##0\\ "kr"_-')
+  formats.push('0.0" Mio. €"', "0.00%", '_-* #,##0\\ "kr"_-', '"RE-2026-"0000')
   const columns = formats.map((format) => ({ format }))
   const sheet = {
-    rows: [formats, [4850, 99.5, -50, 12_000_000, 3, 46_112, 2.5, 0.0725, 8], [1, 2, 3, 4, 5, 46_113]],
+    rows: [formats, [4850, 99.5, -50, 12_000_000, 3, 46_112, 2.5, 0.0725, 8, 42], [1, 2, 3, 4, 5, 46_113]],
     columns,
   }
   const parts = readZip(writeXlsx([{ ...sheet, name: "Sales" }, { name: "Rates" }]).file).map((part) => {
@@ -122,8 +122,11 @@ test("a number is read with what stands beside it, and hidden rows, columns and 
     return pack(part.name, Buffer.from(hidden))
   })
   const lines = workbookToMarkdown(writeZip(parts)).split("\n")
-  assert.equal(lines[2], "|  | A | B | C | D | E (hidden) | F | G | H | I |")
-  assert.equal(lines[5], "| 2 | CHF 4850 | 99.5 € | -$50 | 12000000 | 3 kg | 2026-03-31 | 2.5 Mio. € | 7.25% | 8 kr |")
+  assert.equal(lines[2], "|  | A | B | C | D | E (hidden) | F | G | H | I | J |")
+  assert.equal(
+    lines[5],
+    "| 2 | CHF 4850 | 99.5 € | -$50 | 12000000 | 3 kg | 2026-03-31 | 2.5 Mio. € | 7.25% | 8 kr | RE-2026-0042 |",
+  )
   assert.match(lines[6]!, /^\| 3 \(hidden\) \| CHF 1 /)
   assert.include(lines, "## Rates (hidden)")
 })

@@ -121,7 +121,7 @@ function shownValue(type: string, value: string, style: number, { words, formats
   if (!isNumber) return value
   const { isDate, isLength, digits, unit } = formats[style] ?? PLAIN
   if (isLength) return lengthOfTime(Number(value))
-  if (digits && /^\d+$/.test(value)) return withDigits(value, digits)
+  if (digits && /^\d+$/.test(value)) return unit.before + withDigits(value, digits) + unit.after
   if (!isDate) {
     // Programs save what they have calculated with more digits than are right, and no sheet shows them.
     const isLong = unit.isPercent || /\.\d{12}/.test(value)
@@ -169,8 +169,9 @@ function lengthOfTime(days: number): string {
   return `${days < 0 ? "-" : ""}${hours}:${parts.join(":")}`
 }
 
-/** "04177" and "000-12-3456" are rows of digits, of which a sheet shows the first ones too. */
-const digitsOf = (code: string): string => /^0[0 -]*0$/.exec(code.replace(/\\(?=[ -])|;.*/g, ""))?.[0] ?? ""
+/** "04177", "000-12-3456" and "RE-0042" have rows of digits, of which a sheet shows the first ones too. */
+const digitsOf = (code: string): string =>
+  /^0[0 -]*0$/.exec(code.replace(/\\(?=[ -])|;.*/g, "").replace(/^"[^"]*"|"[^"]*"$/g, ""))?.[0] ?? ""
 
 function withDigits(value: string, pattern: string): string {
   const places = pattern.replace(/[^0]/g, "").length

@@ -7,7 +7,7 @@ import type { ChatGroup, Project, TerminalSession } from "../../../common/record
 import { searchForm } from "../../../common/searchFor.ts"
 import { hostedCatalog } from "../../models/hostedCatalog.ts"
 import { namedLibraryDocs } from "../../state/namedDocuments.ts"
-import { namedProjects } from "../../state/namedProjects.ts"
+import { namedProjects, projectOptions } from "../../state/namedProjects.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 
 // Models name things by their id, by their title, or nearly so. Each of these answers nothing for a name that fits
@@ -26,16 +26,21 @@ export const liveChatsByRecency = (state: Pick<WorkspaceState, "chats">): readon
 
 type Chats = Pick<WorkspaceState, "chats" | "projects">
 
-export const namedChats = (state: Chats): NamedThings<Chat> => ({
-  kind: "chat",
-  items: workspaceChats(state, true).toSorted((a, b) => b.updatedAt - a.updatedAt),
-  nameOf: ({ title }) => title,
-  apart({ projectId, archived, updatedAt }) {
-    const project = state.projects.find(({ id }) => id === projectId)
-    return `${archived ? "archived, " : ""}${project ? `in ${placeOf(project)}, ` : ""}last used ${localMinute(updatedAt)}`
-  },
-  isAside: ({ archived }) => archived === true,
-})
+export function namedChats(state: Chats): NamedThings<Chat> {
+  const projects = projectOptions(state.projects)
+  return {
+    kind: "chat",
+    items: workspaceChats(state, true).toSorted((a, b) => b.updatedAt - a.updatedAt),
+    nameOf: ({ title }) => title,
+    // Hundreds of chats may have one title, and a list of them has to stay short enough to be read whole.
+    apart({ projectId, archived, updatedAt }) {
+      const project = projects.find(({ value }) => value === projectId)
+      const place = project && `in "${project.label}"${project.hint ? ` (${project.hint})` : ""}, `
+      return `${archived ? "archived, " : ""}${place ?? ""}last used ${localMinute(updatedAt)}`
+    },
+    isAside: ({ archived }) => archived === true,
+  }
+}
 
 /** For lists, from which the model takes an id: what tells a chat from others with its title. */
 export const chatsApart = (state: Chats): ((chat: Chat) => string | undefined) =>

@@ -130,13 +130,16 @@ test("a linked chat asks before it moves, and tells both agents", () => {
 
 test("an agent calls two linked chats of one title by their folders too", () => {
   const asking = act.createChat()
-  for (const [title, folder] of Object.entries({ Receipts: "/2024/Taxes", receipts: "/2025/Taxes", Offer: "/2025" })) {
+  const places = { Receipts: "/2024/Taxes", receipts: "/2025/Taxes", Offer: "/2025", Post: "/a/b/c", post: "/a/b/c" }
+  for (const [title, folder] of Object.entries(places)) {
     act.linkChats(asking, act.createChat(act.createProject("Taxes", folder), { title }))
   }
   expect(linkedChatsApart(chat(asking), state()).map(({ title }) => title)).toEqual([
     "Receipts (2024/Taxes)",
     "receipts (2025/Taxes)",
     "Offer",
+    "Post (b/c)",
+    "post (b/c)",
   ])
 })
 

@@ -48,7 +48,9 @@ export async function completeLong(request: OneShotRequest, registerCancel?: Reg
     )
   const first = await ask([])
   // Whoever sets a limit wants no more.
-  return request.maxTokens ? first : continueCutAnswer(first, ask)
+  if (request.maxTokens) return first
+  // Where the model's context is full, the rest is refused. What has arrived stays.
+  return continueCutAnswer(first, (more) => ask(more).catch(() => ({ text: "", finishReason: null })))
 }
 
 /** The quick question of the application itself: a small model, and after the limit whatever text has arrived. */

@@ -85,6 +85,8 @@ test("an extractor that the output limit cuts goes on, and what it never gets to
   assert.notInclude(whole.text, "FAILED")
   const { text } = await extract({ paths: ["sub"] }, cut)
   assert.match(text, /rows=5 [\s\S]*FAILED extract sub\/b\.txt:1-2: The model's answer was cut off/)
+  const refused = await extract({ paths: ["sub"] }, [cut[0]!, { error: "The context is full" }])
+  assert.match(refused.text, /rows=1 [\s\S]*FAILED extract sub\/b\.txt:1-2: The model's answer was cut off/)
 })
 
 test.each(["../x", "C:notes", "/etc", "~/x", "a/../../b"])("never reads %s", async (path) => {

@@ -14,7 +14,7 @@ import { tmpdir } from "node:os"
 import { basename, dirname, join, resolve } from "node:path"
 import { PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
-import { afterAll, assert, beforeAll, expect, test } from "vitest"
+import { afterAll, assert, beforeAll, expect, test, vi } from "vitest"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import { writePptx } from "../../office/deck/writePptx.ts"
 import { officeTasks } from "../../office/officeTasks.ts"
@@ -239,6 +239,24 @@ test("the documents of a folder are found however deep they lie, and those of pa
   }
   const { total, files } = await convert({ path: "clients" })
   assert.deepEqual([total, files[0]?.output], [1, `${letter}.md`])
+})
+
+test("a folder that nobody may open keeps none of the others back", async () => {
+  mkdirSync(join(root, "drive/lost+found"), { recursive: true })
+  put("drive/letter.html", "<p>Dear Sir</p>")
+  const open = WorkingFolder.prototype.inFolder
+  const spy = vi.spyOn(WorkingFolder.prototype, "inFolder").mockImplementation(function (
+    this: WorkingFolder,
+    path,
+    use,
+  ) {
+    if (path?.endsWith("lost+found")) throw new Error("This computer does not allow it: lost+found")
+    return open.call(this, path, use as never) as never
+  })
+  const { converted, files } = await convert({ path: "drive" })
+  spy.mockRestore()
+  assert.equal(converted, 1)
+  assert.deepEqual(files[0], { source: "drive/lost+found", error: "This computer does not allow it: lost+found" })
 })
 
 test("a folder is converted as far as it can be", async () => {

@@ -113,8 +113,9 @@ async function convertOne(
 
 async function convertFolder(job: Job, path: string, target: string) {
   const { folder } = job
-  const found = await documentsIn(folder, path)
-  const files: FileResult[] = []
+  const locked: FileResult[] = []
+  const found = await documentsIn(folder, path, locked)
+  const files = [...locked]
   const older = found.filter((source) => !isDocument(source))
   for (const source of older.slice(0, MAX_FILES))
     files.push({
@@ -150,7 +151,7 @@ async function convertFolder(job: Job, path: string, target: string) {
     ok: true,
     dir: shownPath(folder, path),
     converted: files.filter((file) => !("error" in file)).length,
-    total: found.length,
+    total: found.length + locked.length,
     note: notes.filter(Boolean).join(" "),
     files,
   }
@@ -166,7 +167,8 @@ async function isConverted(job: Job, source: string, place: string): Promise<boo
   }
 }
 
-async function documentsIn(folder: WorkingFolder, path: string): Promise<string[]> {
+/** A folder in it that cannot be listed goes into `locked`, and keeps nobody from the others. */
+async function documentsIn(folder: WorkingFolder, path: string, locked: FileResult[]): Promise<string[]> {
   const entries = await folder.inFolder(path, (place) => readdir(place, { withFileTypes: true }))
   const found: string[] = []
   for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
@@ -174,8 +176,11 @@ async function documentsIn(folder: WorkingFolder, path: string): Promise<string[
     if (name.startsWith(".") || PACKAGES.test(name)) continue
     if (entry.isFile() && (isDocument(name) || isOlderKind(name))) found.push(join(path, name))
     // Folders with that ending hold the pictures of an earlier conversion.
-    else if (entry.isDirectory() && !name.endsWith(".pages"))
-      found.push(...(await documentsIn(folder, join(path, name))))
+    else if (entry.isDirectory() && !name.endsWith(".pages")) {
+      const inner = join(path, name)
+      const lock = (error: unknown) => void locked.push({ source: shownPath(folder, inner), error: messageOf(error) })
+      found.push(...((await documentsIn(folder, inner, locked).catch(lock)) ?? []))
+    }
   }
   return found
 }
@@ -205,12 +210,14 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
   // Nobody has named these files, so no link may take them away from the output's side.
   const beside = folder.allowOutside ? new WorkingFolder(dirname(folder.path(output)), false, folder.stop) : folder
   try {
-    const pages = Math.min(MAX_PICTURES, await converters.pdf.call("countPages", [file.fd]))
+    const count = await converters.pdf.call("countPages", [file.fd])
+    const pages = Math.min(MAX_PICTURES, count)
     for (let page = 1; page <= pages; page++) {
       const picture = await converters.pdf.call("drawPage", [file.fd, page, PICTURE_SCALE])
       await beside.writeFile(join(folder.path(target), `page_${String(page).padStart(4, "0")}.png`), picture, mode)
     }
-    return { entry: { ...entry, pages_dir: shownPath(folder, target), pages }, markdown }
+    const missing = count > pages && { pages_error: `Only the first ${pages} of ${count} pages are saved as pictures.` }
+    return { entry: { ...entry, pages_dir: shownPath(folder, target), pages, ...missing }, markdown }
   } catch (error) {
     return { entry: { ...entry, pages_error: messageOf(error) }, markdown }
   }

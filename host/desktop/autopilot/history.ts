@@ -3,8 +3,8 @@ import { isRecord, listOf, textOf } from "../../../common/json.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 
 const MAX_KEPT = 500
-/** A night with many files. */
-const MAX_SHOWN = 200
+/** An agent reads them all, each time that it looks at Autopilot. */
+const MAX_SHOWN = 100
 
 /** Something that has happened: its kind, a sentence for the user, and whatever else belongs to it. */
 export interface AuditRecord {

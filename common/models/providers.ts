@@ -26,6 +26,8 @@ export interface ProviderDef {
   readonly extraHeaders?: Readonly<Record<string, string>>
   /** Takes the key when it is asked for its models, and takes no bearer there. */
   readonly listKeyHeader?: string
+  /** Asks for the whole list of its models where that comes in pages. */
+  readonly listQuery?: string
   /** Comes with its answers, and it refuses the next request without it. */
   readonly wantsBack?: "extra_content" | "reasoning_content" | "reasoning_details" | "thoughts in content"
   /** What it takes for the id of a tool call. A chat that changes its model brings ids of another form. */
@@ -101,6 +103,7 @@ export const PROVIDERS = {
     keep: (id) => /^claude/i.test(id),
     extraHeaders: { "anthropic-version": "2023-06-01" },
     listKeyHeader: "x-api-key",
+    listQuery: "?limit=1000",
     ignoresEffort: true,
     ignoresSound: true,
   }),

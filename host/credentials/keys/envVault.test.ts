@@ -194,6 +194,7 @@ test("Anthropic lists its models for the key under a name of its own, and none o
   answer = () => new Response(JSON.stringify({ data: [{ id: "claude-sonnet-5" }] }))
   const [model] = await vault.providerModels("ai")
   assert.isFalse(model?.audioIn)
+  assert.match(sent[0]!.url, /\/v1\/models\?limit=1000$/)
   assert.deepEqual(sent[0]?.options.headers, {
     "anthropic-version": "2023-06-01",
     "x-api-key": "anthropic-key",

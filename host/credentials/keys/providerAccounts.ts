@@ -144,8 +144,8 @@ function openAiProtocol(model: string, catalog: ModelCatalog | null): "chat" | "
 class RejectedKey extends Error {}
 
 async function fetchRows(provider: ProviderDef, { base, headers }: ProviderEndpoint, http: typeof httpFetch) {
-  const { label, documentedModels } = provider
-  const response = await http(`${base}/models`, {
+  const { label, documentedModels, listQuery = "" } = provider
+  const response = await http(`${base}/models${listQuery}`, {
     headers: { ...listingHeaders(provider, headers), Accept: "application/json" },
     timeoutMs: 30_000,
   }).catch((error: unknown) => {

@@ -43,6 +43,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
     '<ol data-pmr-line="0-1" start="3">\n<li>Budget 2026</li>\n</ol>\n<ol data-pmr-line="1-3" start="7">\n<li>b</li>\n<li>c</li>\n</ol>\n<ol data-pmr-line="4-6">\n<li>d</li>\n<li>e</li>\n</ol>\n',
   ],
   [
+    "what is indented belongs to its point, however wide the number",
+    "9. a\n   - b\n10. c\n   1. d\n11. e\n\nf",
+    '<ol data-pmr-line="0-5" start="9">\n<li>a<ul>\n<li>b</li>\n</ul>\n</li>\n<li>c<ol>\n<li>d</li>\n</ol>\n</li>\n<li>e</li>\n</ol>\n<p data-pmr-line="6-7">f</p>\n',
+  ],
+  [
     "short lines stay lines within a point of a list too",
     "1. What is it?\n   a) Prices rise\n   b) Prices fall\n   - *Ann*\n     Oslo",
     '<ol data-pmr-line="0-5">\n<li>What is it?<br>a) Prices rise<br>b) Prices fall<ul>\n<li><em>Ann</em><br>Oslo</li>\n</ul>\n</li>\n</ol>\n',

@@ -10,8 +10,29 @@ const DATE = new RegExp(String.raw`^ {0,3}\d{1,2}\. (?:${MONTH}) \d{4}[ \t]*(?:\
  * 7, or the dates "3. Mai" and "7. Juni", 3 and 4. Where all have the same number, they are counted.
  */
 export function readList(tokenizer: Tokenizer, source: string): Tokens.List | undefined {
+  const read = (text: string) => Tokenizer.prototype.list.call(tokenizer, text)
   if (DATE.test(source)) return undefined
-  return Tokenizer.prototype.list.call(tokenizer, source.slice(0, endOfCount(source)))
+  if (!NUMBER.test(source)) return read(source)
+  const whole = source.slice(0, BEHIND_LIST.exec(source)?.index)
+  const written = whole.slice(0, endOfCount(whole))
+  const list = read(written.replace(POINT, withWholeIndent))
+  // It ends with the same line as what was written.
+  return list && { ...list, raw: written.split("\n", list.raw.split("\n").length).join("\n").trimEnd() }
+}
+
+const NUMBER = /^ {0,3}\d/
+const BEHIND_LIST = /\n[ \t]*\n[^\s\d]/
+/** A point, and the lines below it that are empty or indented. */
+const POINT = /^(\d{1,9}[.)] {1,4})(?=\S)(.*)((?:\n(?:[ \t].*)?)+)/gm
+
+/**
+ * What is indented below a point belongs to it. The standard asks for as many blanks as the number takes: below "10." one
+ * more than below "9.", which models don't write.
+ */
+function withWholeIndent(point: string, number: string, text: string, below: string): string {
+  const indent = /\n( *)\S/.exec(below)?.[1]?.length ?? 0
+  const missing = " ".repeat(Math.max(0, number.length - indent))
+  return indent < 2 || !missing ? point : number + text + below.replace(/\n(?= )/g, `\n${missing}`)
 }
 
 function endOfCount(source: string): number | undefined {

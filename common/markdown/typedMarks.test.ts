@@ -34,7 +34,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ],
   ["nor is one on its own line", "<Name>\n<Address>", "&lt;Name&gt;<br>&lt;Address&gt;"],
   ["a network path keeps its beginning", "\\\\nas\\x, C:\\\\a\\\\b", "\\\\nas\\x, C:\\a\\b"],
-  ["a label is bold with its blank", "**Name: **Ann **a**: **b** 2 ** 3", "<b>Name: </b>Ann <b>a</b>: <b>b</b> 2 ** 3"],
+  [
+    "a label is bold with its blank",
+    "**Name: **Ann **a**: **b:**c 2 ** 3",
+    "<b>Name: </b>Ann <b>a</b>: <b>b:</b>c 2 ** 3",
+  ],
   ["a date is no point of a list", "12. Mai 2026", "12. Mai 2026"],
   ["a range is not struck", "5~10分か20~30分, 5~10 or 20~30", "5~10分か20~30分, 5~10 or 20~30"],
   ["scripts with blanks keep the standard", "x~~(a)~~b ~~old~~ ~new~", "x~~(a)~~b <del>old</del> <del>new</del>"],

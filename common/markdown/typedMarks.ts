@@ -20,8 +20,8 @@ const STAR_IN_WORD = new RegExp(
 /** With a letter in the place of each star that is no mark. */
 export const maskStars = (text: string): string => text.replace(STAR_IN_WORD, "a")
 
-/** "**Name: **Ann", with the blank on the wrong side. */
-const BOLD_LABEL = /^\*\*(?!\s)([^*\n]+: )\*\*(?!\*)/
+/** "**Name: **Ann", with the blank on the wrong side, and "**Name:**Ann" without one. */
+const BOLD_LABEL = /^\*\*(?!\s)([^*\n]+: ?)\*\*(?!\*)/
 
 const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]*\))+)((?:"[^"\n]*")?\))/
 /** Other words in brackets, "[1](see page 3)", are none. */

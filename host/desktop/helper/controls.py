@@ -75,7 +75,7 @@ def described(handle, role, states):
         "name": (role == "combo box" and label_of(item)) or toolkit.name_of(item),
         "id": id_of(item),
         "enabled": toolkit.is_enabled(states),
-        "focused": states.contains(State.FOCUSED),
+        "focused": toolkit.has_focus(item, role, states),
         "x": (box.x + box.width // 2) * scale + left,
         "y": (box.y + box.height // 2) * scale + top,
         "w": box.width * scale,
@@ -234,10 +234,10 @@ def focused_in(frame):
     asked one by one, since a spreadsheet that is asked for all that have it goes through each of its cells, and freezes.
     """
     end = time.monotonic() + FOCUS_S
-    for item, _, states, *_ in walk(frame, 0, 1, None, ()) if frame else ():
+    for item, role, states, *_ in walk(frame, 0, 1, None, ()) if frame else ():
         if time.monotonic() > end:
             break
-        if states.contains(State.FOCUSED):
+        if toolkit_of(item).has_focus(item, role, states):
             yield item
 
 

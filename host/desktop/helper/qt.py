@@ -1,6 +1,6 @@
 """Qt, which tells also of what is scrolled out of sight."""
 import acting
-from toolkit import State, Toolkit, actions_of, children, expect, has
+from toolkit import ITEMS, State, Toolkit, actions_of, children, expect, has
 import windows
 
 MAX_CHOICE = 5000
@@ -18,6 +18,10 @@ class Qt(Toolkit):
     def is_closed_list(self, item):
         """It tells of their entries as if they were in sight."""
         return bool(item) and item.get_role_name() in ("list", "table", "tree") and self.box_of(item).width == 0
+
+    def has_focus(self, item, role, states):
+        # Each list says so of its current row, also while something else gets the keys.
+        return super().has_focus(item, role, states) and (role not in ITEMS or has(item.get_parent(), State.FOCUSED))
 
     def is_selectable(self, item, role, states):
         # Dolphin's files say that they can be chosen, and pass over the request.

@@ -110,6 +110,9 @@ class Toolkit:
     def is_enabled(self, states):
         return states.contains(State.SENSITIVE) or states.contains(State.ENABLED)
 
+    def has_focus(self, item, role, states):
+        return states.contains(State.FOCUSED)
+
     def name_of(self, item):
         role, name = item.get_role_name(), item.get_name() or label_of(item)
         return (

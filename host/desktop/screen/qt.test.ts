@@ -1,4 +1,4 @@
-import { test } from "vitest"
+import { assert, test, vi } from "vitest"
 import { needs } from "../../../test/needs.ts"
 import { openDesktop } from "../testDesktop.ts"
 import { tryLongList } from "./longList.ts"
@@ -18,7 +18,7 @@ window.resize(300, 300)
 window.show()
 app.exec()`
 
-/** As a file manager shows them: names alone, though it knows more of each. */
+/** As a file manager shows them: names alone, though it knows more of each. Below is a field. */
 const QT_FILES = `import os
 os.environ["QT_LINUX_ACCESSIBILITY_ALWAYS_ON"] = "1"
 from PyQt6.QtGui import *
@@ -28,10 +28,14 @@ files, model = QListView(), QStandardItemModel()
 for name in ("June", "July", "August"): model.appendRow([QStandardItem(name), QStandardItem("text")])
 files.setModel(model)
 files.setSelectionMode(QAbstractItemView.SelectionMode.ExtendedSelection)
-chosen = lambda *_: files.setWindowTitle("Files: " + " ".join(index.data() for index in files.selectedIndexes()))
+window, note = QWidget(), QLineEdit()
+note.setAccessibleName("Note")
+layout = QVBoxLayout(window)
+for part in (files, note): layout.addWidget(part)
+chosen = lambda *_: window.setWindowTitle("Files: " + " ".join(index.data() for index in files.selectedIndexes()))
 files.selectionModel().selectionChanged.connect(chosen)
 chosen()
-files.show()
+window.show()
 app.exec()`
 
 test("what is scrolled out of sight in a program of Qt has no mark, and nothing is pressed for it", async (context) => {
@@ -39,7 +43,7 @@ test("what is scrolled out of sight in a program of Qt has no mark, and nothing 
   await tryLongList(context, QT_LIST)
 })
 
-test("of several files that the mouse has chosen none stays so when another one is clicked", async (context) => {
+test("a click in a list of files leaves no other one chosen, and the user's field its keys", async (context) => {
   needs(context, ["python3-pyqt6"])
   const { display, done, read } = await openDesktop(context)
   display.start("/usr/bin/python3", "-c", QT_FILES)
@@ -56,4 +60,10 @@ test("of several files that the mouse has chosen none stays so when another one 
   await display.window("Files: June July")
   await done([{ type: "click", name: "August", window: "Files" }])
   await display.window("Files: August")
+
+  const { Note } = await read("Files")
+  await display.run("xdotool", "mousemove", String(Note?.x), String(Note?.y), "click", "1", "type", "my")
+  await done([{ type: "click", name: "June", window: "Files" }])
+  await display.run("xdotool", "type", " own")
+  await vi.waitFor(async () => assert.equal((await read("Files")).Note?.value, "my own"), 20_000)
 })

@@ -3,8 +3,8 @@ import { isRecord, listOf, textOf } from "../../../common/json.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 
 const MAX_KEPT = 500
-/** An agent reads them all, each time that it looks at Autopilot. */
-const MAX_SHOWN = 100
+/** A night with many files. An agent reads it each time that it looks at Autopilot, and gets no more of it whole. */
+const MAX_SHOWN_CHARS = 15_000
 
 /** Something that has happened: its kind, a sentence for the user, and whatever else belongs to it. */
 export interface AuditRecord {
@@ -26,13 +26,13 @@ export function createHistory(file: () => string) {
       writeJson(file(), [...all(), { ...record, at: Date.now() }].slice(-MAX_KEPT))
     },
     /** The latest records, oldest first. */
-    read: (count?: number) => all().slice(-Math.max(1, Number(count) || MAX_SHOWN)),
+    read: (count?: number) => all().slice(-Math.max(1, Number(count) || MAX_KEPT)),
     /** Oldest first. Whoever counts what ran has to know that there was more. */
     recent(): readonly string[] {
-      const records = all()
-      const left = records.length - MAX_SHOWN
-      const lines = records.slice(-MAX_SHOWN).map(({ at, text }) => `${timeText(at)} — ${text}`)
-      return left > 0 ? [`(${countOf(left, "earlier line")} not shown)`, ...lines] : lines
+      const lines = all().map(({ at, text }) => `${timeText(at)} — ${text}`)
+      let left = lines.length
+      for (let room = MAX_SHOWN_CHARS; left > 0 && room >= lines[left - 1]!.length; ) room -= lines[--left]!.length
+      return left > 0 ? [`(${countOf(left, "earlier line")} not shown)`, ...lines.slice(left)] : lines
     },
   }
 }

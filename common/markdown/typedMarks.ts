@@ -9,16 +9,11 @@ const IS_UNSPACED = new RegExp(`[${UNSPACED}]`, "u")
 /** Up to the next two tildes that touch a word, with what stands before the marks in them and behind them. */
 const STRUCK = /^~~(?![\s~])((?:\\.|`[^`]*`|[^\\])+?)(?<![\s~])~~(?!~)(.?)/su
 
-const LETTER = "[\\p{L}\\p{N}]"
-/** "walk*ed*", but not the last word of "*For Schüler*innen*". */
-const MARKED_END = `(?=${LETTER}+\\*(?!${LETTER}|\\*))(?<!(?<![^\\s(])\\*(?=\\S)(?:[^*\\n]|(?<=${LETTER})\\*(?=${LETTER}))+\\*)`
-/** "120*60*75 cm", "Schüler*innen"; a part of a word may stand between two: "*un*happy". */
-const STAR_IN_WORD = new RegExp(
-  `\\*(?=${LETTER})(?![${UNSPACED}])(?<![*${UNSPACED}]\\*)(?<=(?<!${LETTER}|\\*)${LETTER}[\\p{L}\\p{N}*]{0,50}\\*)(?!${MARKED_END})`,
-  "gu",
-)
+const LETTERS = `(?:(?![${UNSPACED}])[\\p{L}\\p{N}])+`
+/** "120*60*75 cm" and "Schüler*innen", but neither "*un*happy" nor "walk*ed*". */
+const STARRED_WORD = new RegExp(`(?<![\\p{L}\\p{N}*])${LETTERS}(?:\\*${LETTERS})+(?![\\p{L}\\p{N}*])`, "gu")
 /** With a letter in the place of each star that is no mark. */
-export const maskStars = (text: string): string => text.replace(STAR_IN_WORD, "a")
+export const maskStars = (text: string): string => text.replace(STARRED_WORD, (word) => word.replaceAll("*", "a"))
 
 /** "**Name: **Ann", with the blank on the wrong side, and "**Name:**Ann" without one. */
 const BOLD_LABEL = /^\*\*(?!\s)([^*\n]+: ?)\*\*(?!\*)/

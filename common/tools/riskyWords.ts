@@ -1,13 +1,15 @@
 /** Words of a control that takes something away. */
 const TAKING =
-  "delete|remove(?![ -](?:(?:the|all|these|this|my|active|applied)[ -])*(?:filters?|formatting|search$))|discard|erase"
+  "delete|remove(?![ -](?:(?:the|all|these|this|my|active|applied)[ -])*(?:filters?|formatting|search$))|discard|erase|" +
+  "empty (?:the |your )?(?:recycle bin|bin|spam|trash)"
 
 /** Words of one that sends something away. */
 const SENDING =
   "send|submit|publish|deploy|confirm(?! my choices)|place (?:(?:my|your) )?order|transfer (?:funds|money)|" +
   "(?:cancel|complete|confirm|finish|pay|submit) (?:(?:my|your|the) )?" +
-  "(?:balance|bill|booking|checkout|deposit|invoice|order|payment|purchase|reservation)|" +
+  "(?:balance|bill|booking|checkout|deposit|invoice|order|payment|purchase|reservation|subscription)|" +
   "(?:buy|order|pay) (?:(?:it |this )?now|with .+)|" +
+  "(?:accept|agree|book|review) (?:and|&) pay|pay (?:and book|by card|in full|securely)|" +
   "post (?:a |my )?(?:comment|message|reply)|forward (?:e-?mail|message)|share publicly"
 
 /** Both, but as common in what people write and read about: "Your order", "Post office", "Pay rent". */
@@ -23,6 +25,7 @@ const TAKING_ELSEWHERE = rowsOf(`
 löschen | supprimer|effacer | eliminar|borrar|suprimir | eliminar|excluir|apagar|deletar | elimina|eliminare|cancella | verwijder|verwijderen|(?<=\\S )(?<!(?:das|mehr|mein|unser|zum?) )wissen$ | usuń|skasuj
 entfernen | retirer|enlever | quitar | ^remover | rimuovi|rimuovere | verwijderen | usuń
 verwerfen | abandonner | descartar | descartar | scarta | wijzigingen verwerpen|weggooien | odrzuć zmiany|porzuć
+papierkorb leeren | vider la corbeille | vaciar (?:la )?papelera | esvaziar (?:a )?lixeira | svuota (?:il )?cestino | prullenbak (?:legen|leegmaken) | opróżnij kosz
 `)
 
 const SENDING_ELSEWHERE = rowsOf(`

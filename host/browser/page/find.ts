@@ -108,7 +108,16 @@ const plainName = (name: string) =>
     .trim()
     .toLowerCase()
 
-export const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
+export const hasMark = ({ mark, ...names }: Target) =>
+  mark !== undefined && mark !== null && mark !== "" && !(Number(mark) === 0 && isOtherThanFirst(names))
+
+/** Some models fill in all fields: a 0 beside a name counts only for a control that is called so. */
+function isOtherThanFirst({ selector, text }: Target): boolean {
+  const first = globals.__pmrMarks?.[0]?.element
+  if (selector) return !first || !selectAll(selector).includes(first)
+  return Boolean(text) && !(first && __label(first).toLowerCase().includes(text!.toLowerCase()))
+}
+
 export const isNamed = (target: Target) => Boolean(target.selector || target.text) || hasMark(target)
 const isByText = (target: Target) => !target.selector && Boolean(target.text) && !hasMark(target)
 

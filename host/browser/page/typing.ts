@@ -55,7 +55,9 @@ function heldBy(element: HTMLElement): PageAnswer {
         .replace(/\n\s*\n/g, "\n\n")
         .trim()
     : readableValue(element)
-  return { value: shortened(text, 200), length: text.length }
+  // A password is not told, but that it is there.
+  const { length } = isField(element) ? element.value : text
+  return { value: shortened(text, 200), length }
 }
 
 function findWritable(target: Target): HTMLElement {

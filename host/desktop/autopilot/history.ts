@@ -1,10 +1,13 @@
 import { countOf } from "../../../common/countOf.ts"
 import { isRecord, listOf, textOf } from "../../../common/json.ts"
+import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { readJson, writeJson } from "../../files/jsonFile.ts"
 
 const MAX_KEPT = 500
 /** A night with many files. An agent reads it each time that it looks at Autopilot, and gets no more of it whole. */
 const MAX_SHOWN_CHARS = 15_000
+/** A task may write down a whole page. */
+const MAX_LINE_CHARS = 2000
 
 /** Something that has happened: its kind, a sentence for the user, and whatever else belongs to it. */
 export interface AuditRecord {
@@ -29,7 +32,7 @@ export function createHistory(file: () => string) {
     read: (count?: number) => all().slice(-Math.max(1, Number(count) || MAX_KEPT)),
     /** Oldest first. Whoever counts what ran has to know that there was more. */
     recent(): readonly string[] {
-      const lines = all().map(({ at, text }) => `${timeText(at)} — ${text}`)
+      const lines = all().map(({ at, text }) => `${timeText(at)} — ${withoutMiddle(text, MAX_LINE_CHARS)}`)
       let left = lines.length
       for (let room = MAX_SHOWN_CHARS; left > 0 && room >= lines[left - 1]!.length; ) room -= lines[--left]!.length
       return left > 0 ? [`(${countOf(left, "earlier line")} not shown)`, ...lines.slice(left)] : lines

@@ -8,8 +8,8 @@ import type { FetchedPage, Network } from "./publicFetch.ts"
 
 const PAGE_LENGTH = 100_000
 
-const DRAWN_BY_SCRIPTS =
-  "[The page has no text of its own. Its scripts draw what people see: open it with browser_open, and read it with browser_read.]"
+const NO_TEXT =
+  "[The page has no text of its own. People see there what scripts, frames or pictures show: open it with browser_open, and read it with browser_read.]"
 
 /** Turns a web page into text, away from the host's event loop. */
 type ToMarkdown = (html: string, address: string) => Promise<PageText>
@@ -32,7 +32,7 @@ export function fetchUrlWith(network: Network | undefined, toMarkdown: ToMarkdow
       const { title, markdown: found } = isHtml
         ? await toMarkdown(source, page.address)
         : { title: "", markdown: source }
-      const markdown = found || (isHtml ? DRAWN_BY_SCRIPTS : "")
+      const markdown = found || (isHtml ? NO_TEXT : "")
 
       const first = Math.max(0, Math.floor(offset))
       const most = forScript ? Number.POSITIVE_INFINITY : PAGE_LENGTH

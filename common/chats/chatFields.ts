@@ -64,6 +64,8 @@ const chatFields: Readonly<Record<keyof Chat, ChatField>> = {
   cliDeepDive: { sync: "sent", forked: true },
   cliHistoryCutoff: { sync: "sent", forked: false },
   compaction: { sync: "sent", forked: false },
+  // On another computer each file has another date.
+  foldedFiles: { sync: "kept", forked: false },
   ctxWarned: { sync: "sent", forked: false },
   todos: { sync: "sent", forked: false },
   consults: { sync: "sent", forked: false },

@@ -65,6 +65,8 @@ export interface Chat {
   readonly cliHistoryCutoff?: number
 
   readonly compaction?: ChatCompaction
+  /** The files that its folded part has read or written here, each with the date that it had when the chat last knew it. */
+  readonly foldedFiles?: Readonly<Record<string, number>>
   readonly ctxWarned?: 0 | 75 | 85
   readonly todos?: readonly TodoItem[]
   /** The newest 50. */
@@ -270,8 +272,6 @@ export interface ChatCompaction {
   readonly through: number
   readonly at: number
   readonly tokensBefore?: number
-  /** The files that the folded part has read or written, each with the date that it had when the chat last knew it. */
-  readonly files?: Readonly<Record<string, number>>
 }
 
 export interface ChatConsult {

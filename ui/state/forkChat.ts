@@ -97,9 +97,10 @@ export const inheritedPermission = (source: Chat): Pick<Chat, "permissionMode"> 
   source.permissionMode === "bypass" ? {} : pick(source, ["permissionMode"])
 
 /** What was cleared or folded before the fork's end stays so. A later summary would tell of what the fork has not. */
-function compactionWithin({ compaction }: Chat, copied: readonly ChatMessage[]): Pick<Chat, "compaction"> {
+function compactionWithin(parent: Chat, copied: readonly ChatMessage[]): Pick<Chat, "compaction" | "foldedFiles"> {
+  const { compaction } = parent
   if (!compaction) return {}
-  if (compaction.through <= copied.length) return { compaction }
+  if (compaction.through <= copied.length) return pick(parent, ["compaction", "foldedFiles"])
   const cleared = copied.length - sinceClear(copied).length
   return cleared > 0 ? { compaction: { summary: "", through: cleared, at: copied[cleared - 1]!.createdAt } } : {}
 }

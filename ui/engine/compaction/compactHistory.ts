@@ -59,7 +59,7 @@ export async function compactHistory(
   const text = spanText(withSenders(chat, span), transcripts)
   if (!text.trim()) return null
   // Who changes one while the summary is written changes it behind that.
-  const files = await knownFileDates(chat, transcripts)
+  const foldedFiles = await knownFileDates(chat, transcripts)
 
   let summary = chat.compaction?.summary ?? ""
   for (const portion of inPortions(text, MAX_SPAN_CHARS)) {
@@ -78,7 +78,8 @@ export async function compactHistory(
   const tokensBefore = chat.claudeStats?.contextTokens
   useAppStore.setState((state) =>
     changeChat(state, chatId, ({ messages, claudeStats }) => ({
-      compaction: { summary, through: to, at: Date.now(), files, ...(tokensBefore !== undefined && { tokensBefore }) },
+      compaction: { summary, through: to, at: Date.now(), ...(tokensBefore !== undefined && { tokensBefore }) },
+      foldedFiles,
       ctxWarned: 0,
       ...(claudeStats && { claudeStats: { ...claudeStats, contextTokens: tokensAfter(summary, messages.slice(to)) } }),
     })),

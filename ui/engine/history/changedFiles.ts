@@ -38,7 +38,8 @@ async function lookAtFiles(chat: Chat, transcripts: Transcripts) {
   const attached = earlier.flatMap(({ attachments = [] }) => attachments.flatMap(({ path }) => path ?? []))
   const calls = [...transcripts.values()].flatMap(finishedCalls)
   const called = new Map(calls.flatMap(({ files }) => Object.entries(files)))
-  const summedUp = Object.entries(chat.compaction?.files ?? {})
+  // What was cleared is told by no summary.
+  const summedUp = Object.entries((chat.compaction?.summary && chat.foldedFiles) || {})
   const known = new Map([...summedUp, ...attached.map((path) => [path, null] as const), ...called])
 
   const paths = [...known.keys()]

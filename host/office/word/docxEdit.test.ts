@@ -749,6 +749,8 @@ test.each<[DocxEditOp[], string]>([
   ],
   [[{ find: "fee" }], "edits[0]: `replace` is required alongside `find`"],
   [[{ paragraph: 2 }], "edits[0]: an edit needs `find`"],
+  [[{ paragraph: 2, replace: "New words", find: "", insert_after: "" }], "edits[0]: an edit needs `find`"],
+  [[{ paragraph: 0, find: "The fee", delete: true }], "edits[0]: the words of `find` do not stand in paragraph 0."],
   [[{ find: "fees of", replace: "" }], "edits[0]: `find` text not found. Text is matched per paragraph"],
   [[{ find: "Project Heron", replace: "" }], "edits[0]: `find` matches 2 places (paragraphs 0, 1). Add `paragraph`"],
   [

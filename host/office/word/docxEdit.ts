@@ -187,14 +187,14 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
   const withRow = editRow(draft, places, edit, editing)
   if (withRow) return withRow
   if (edit.delete === true)
-    return deleteParagraph(draft, places, choose(places, edit.paragraph, "a paragraph delete"), editing)
+    return deleteParagraph(draft, places, chooseWith(places, edit, "a paragraph delete"), editing)
   // An empty text is an empty paragraph, unless the edit says something else: some models fill in all fields.
   const op =
     INSERTIONS.find((name) => edit[name]) ??
-    (edit.find ? undefined : INSERTIONS.find((name) => typeof edit[name] === "string"))
+    (edit.find || edit.replace ? undefined : INSERTIONS.find((name) => typeof edit[name] === "string"))
   if (!op) return replaceWording(draft, places, edit, editing)
 
-  const place = choose(places, edit.paragraph, "a paragraph insert")
+  const place = chooseWith(places, edit, "a paragraph insert")
   if (place.paragraph.isCovered)
     throw new Error(
       `paragraph ${place.index} stands in a table cell that the merged one above covers, so nobody would see the text. Insert it in that one, or add a row with \`row_after\`.`,
@@ -286,6 +286,15 @@ function choose(places: readonly Place[], given: number | undefined, why: string
   if (found) return found
   throw new Error(
     `${why} needs a valid \`paragraph\` index (0-${places.length - 1}); got ${JSON.stringify(given) ?? "nothing"}. Call read_docx to see the indices.`,
+  )
+}
+
+/** An edit that also names words means the paragraph in which they stand, and not the 0 of a model that fills in all. */
+function chooseWith(places: readonly Place[], { paragraph, find }: DocxEditOp, why: string): Place {
+  const place = choose(places, paragraph, why)
+  if (!find || matchesIn([place], find).length > 0) return place
+  throw new Error(
+    `the words of \`find\` do not stand in paragraph ${place.index}. Call read_docx for the number of the paragraph you mean.`,
   )
 }
 

@@ -120,6 +120,7 @@ test.each<[edits: PdfEditOp[], sentence: string]>([
   [[], "`edits` must be a non-empty array of operations."],
   [[{ op: "blur" }], 'edits[0] (blur): "blur" is not something I can do to a PDF. Use one of: highlight,'],
   [[{ op: "highlight", find: "Heron" }], 'edits[0] (highlight): "Heron" occurs 2 times (pages 1). Pass `all: true`'],
+  [[{ op: "highlight", find: "Heron", nth: 0 }], 'edits[0] (highlight): "Heron" occurs 2 times'],
   [[{ op: "highlight", find: "Heron", nth: 3 }], "edits[0] (highlight): `nth` must be between 1 and 2"],
   [[{ op: "redact", find: "Heron", pages: "2" }], 'edits[0] (redact): "Heron" is not in the text of pages 2.'],
   [[{ op: "flatten_form" }, { op: "redact", find: "Project Heron Ltd" }], "in a call of its own before this one."],

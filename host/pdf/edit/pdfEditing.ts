@@ -187,8 +187,9 @@ export class PdfEditing {
       throw new Refusal(
         `"${find.slice(0, 80)}" is not in the text of ${spec ? `pages ${spec}` : "this PDF"}. Check the wording with read_pdf — and note that a scanned page has no text to search.${this.#hadForm ? ANSWERS : ""}`,
       )
-    if (nth !== undefined) {
-      const hit = Number.isInteger(nth) ? hits[nth - 1] : undefined
+    // They are counted from 1: a 0 is as left out.
+    if (nth) {
+      const hit = hits[nth - 1]
       if (hit) return hit
       throw new Refusal(`\`nth\` must be between 1 and ${hits.length} (that is how many times the phrase occurs).`)
     }

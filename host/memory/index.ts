@@ -3,13 +3,12 @@
  * searches the notes, in a thread of its own (vaultTasks.ts); memoryCloud.ts keeps one vault in the account too.
  */
 import type { MemoryNote } from "../../common/records/memory.ts"
-import { readGiven } from "../../common/tools/arguments.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
 import type { Host } from "../host.ts"
 import { addToolFamily } from "../tools/index.ts"
 import { registerMemoryIpc } from "./memoryBridge.ts"
 import { VaultMirror } from "./memoryCloud.ts"
-import { isMemoryTool, MEMORY_TOOL_SCHEMAS, memoryToolSchema } from "./memoryToolSchemas.ts"
+import { isMemoryTool, MEMORY_TOOL_SCHEMAS, readMemoryCall } from "./memoryToolSchemas.ts"
 import { OpenVaults } from "./openVaults.ts"
 import { type VaultEntry, VaultRegistry } from "./registry.ts"
 import { startVaultThread, type VaultThread } from "./vaultThread.ts"
@@ -52,12 +51,7 @@ export function register(host: Host, parts: Partial<MemoryParts> = {}): void {
       // Deleting is left to the user, except where there is no chat to do it in.
       if (name === "delete_memory" && !meta.allVaults) throw new Error(`Unknown tool: ${name}`)
       const places = vaults.open(meta.allVaults ? registry.allVaultIds() : meta.vaultIds)
-      const { result, changed } = await thread.call("tool", [
-        name,
-        readGiven(memoryToolSchema(name), args),
-        meta,
-        places,
-      ])
+      const { result, changed } = await thread.call("tool", [name, readMemoryCall(name, args), meta, places])
       if (changed) vaults.tellChanged(changed)
       return { ok: true, result }
     },

@@ -1,5 +1,7 @@
+import type { JsonRecord } from "../../common/json.ts"
 import { memoryNoteKinds } from "../../common/notes/noteKinds.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
+import { readGiven } from "../../common/tools/arguments.ts"
 import { choice, flag, list, number, text, toolSchema } from "../../common/tools/schema.ts"
 
 // The descriptions are all that the model is told of how to use its memory; the system prompt only states the principle.
@@ -46,7 +48,7 @@ Write short, self-contained Markdown with inline [[wikilinks]] to related notes.
       content: text("New full Markdown body. Replaces the old one, so read that first."),
       append: text("Markdown that is added as a new paragraph instead of replacing."),
       type: choice(noteTypes, "New type."),
-      tags: list(text(), "Replaces the list of tags when given."),
+      tags: list(text(), "Replaces the list of tags when given. An empty list clears it, in a call without a text."),
       pinned: flag("Pins or unpins the note."),
       vault: text("Name of the selected vault that holds the note. Only needed when the name exists in more than one."),
     },
@@ -84,5 +86,10 @@ export const DELETE_MEMORY_SCHEMA = toolSchema(
 const schemas = new Map([...MEMORY_TOOL_SCHEMAS, DELETE_MEMORY_SCHEMA].map((schema) => [schema.function.name, schema]))
 
 export const isMemoryTool = (name: string): boolean => schemas.has(name)
-/** Of one for which `isMemoryTool` holds. */
-export const memoryToolSchema = (name: string): ToolSchema => schemas.get(name)!
+
+/** What a call of one of them was given. No tag holds a comma, and models write several as one text. */
+export function readMemoryCall(name: string, args: JsonRecord): JsonRecord {
+  const { tags } = args
+  const isSeveral = typeof tags === "string" && tags.includes(",") && !tags.trim().startsWith("[")
+  return readGiven(schemas.get(name)!, isSeveral ? { ...args, tags: tags.split(",") } : args)
+}

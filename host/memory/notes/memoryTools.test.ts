@@ -3,6 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { assert, onTestFinished, test } from "vitest"
 import type { ToolMeta } from "../../../common/records/tools.ts"
+import { readMemoryCall } from "../memoryToolSchemas.ts"
 import { invokeMemoryTool } from "./memoryTools.ts"
 import { VaultStore } from "./vaultStore.ts"
 
@@ -43,7 +44,8 @@ test("notes are saved for the project, found again and changed", () => {
     'A memory note named "q3: plan" already exists (this project, type "fact": "First") — use update_memory to change it.',
   )
   const update = call("update", { name: "Q3: Plan", content: "New", append: " more ", tags: ["a"], pinned: false })
-  assert.deepEqual(update, { ok: true, updated: "Q3- Plan", vault: "Memory", bytes: 9 })
+  assert.deepEqual(update, { ok: true, updated: "Q3- Plan", vault: "Memory", bytes: 9, unpinned: true })
+  assert.include(call("update", { name: "Q3: Plan", content: "New\n\nmore", tags: [] }), { ok: true })
   assert.deepEqual(call("read", { name: "Q3: Plan" }), {
     ...{ ok: true, name: "Q3- Plan", vault: "Memory", type: "fact", scope: "project", tags: ["a"], pinned: false },
     ...{ links: [], backlinks: [], scopeName: "Acme", currentProject: true, content: "New\n\nmore" },
@@ -51,6 +53,15 @@ test("notes are saved for the project, found again and changed", () => {
   assert.equal(call("search", { query: "more" }).count, 1)
   assert.equal(call("search", { query: "more" }, {}).count, 0)
   assert.deepEqual(call("delete", { name: "Q3: Plan" }), { ok: true, deleted: "Q3- Plan", vault: "Memory" })
+})
+
+test.each([
+  ["home, money", ["home", " money"]],
+  ['["home","money"]', ["home", "money"]],
+  ["home", ["home"]],
+  ["", undefined],
+])("the tags %j are read as %j", (tags, read) => {
+  assert.deepEqual(readMemoryCall("save_memory", { name: "Rent", tags }).tags, read)
 })
 
 test("a text that the agent does not know is added to, and not replaced", () => {

@@ -117,7 +117,9 @@ function updateMemory(call: ToolCall): ToolAnswer {
   if (content.trim() && !isAllKnown)
     throw shownNote(call, vault, note).isCut ? cannotBeRead(note) : mustBeRead(`"${note.name}"`)
   const replaced = content.trim() ? content : note.content
-  const tags = tagsOf(args.tags)
+  const given = tagsOf(args.tags)
+  // Some models fill in all fields: an empty list beside a new text takes no tags away.
+  const tags = given?.length === 0 && (content.trim() || append) ? undefined : given
   const pinned = yesOrNo(args.pinned)
   if (!content.trim() && !append && !tags && pinned === undefined && !isNoteType(args.type))
     throw new Error("Nothing was changed: pass `content`, `append`, `type`, `tags` or `pinned`.")
@@ -137,6 +139,7 @@ function updateMemory(call: ToolCall): ToolAnswer {
       updated: saved.name,
       vault: vault.place.name,
       bytes: saved.bytes,
+      ...(note.pinned && pinned === false && { unpinned: true }),
       ...noteOnLength(call, vault, saved.name),
     }),
   }

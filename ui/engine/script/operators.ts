@@ -1,6 +1,6 @@
 import { BLOCKED_PROPERTIES } from "./members.ts"
 import { ScriptClosure } from "./scriptClosure.ts"
-import { besideMoment } from "./scriptDate.ts"
+import { besideMoment, counted } from "./scriptDate.ts"
 
 /** The operands have been evaluated; what they mean together is left to the language itself. */
 export function applyInfixOperator(operator: string, left: unknown, right: unknown): unknown {
@@ -9,9 +9,9 @@ export function applyInfixOperator(operator: string, left: unknown, right: unkno
   const [a, b] = [besideMoment(left, right), besideMoment(right, left)] as [any, any]
   switch (operator) {
     case "+":
-      return a + b
+      return counted(a + b, a)
     case "-":
-      return a - b
+      return counted(a - b, a)
     case "*":
       return a * b
     case "/":

@@ -266,6 +266,13 @@ test.for(["Europe/Berlin", "America/New_York", "Asia/Tokyo"])(
       [false, true, 0],
       "2026-03-01",
     ])
+    // Some of these are midnight in London.
+    const hours = "const hours = []; for (let t = +new Date('2026-03-01T08:00'); hours.length < 12; t += 36e5)"
+    const last = "[new Date(2026, 2, 1, 9).getHours(), new Date(new Date('2026-03-01T19:00')).getHours()]"
+    assert.deepEqual(await answerOf(`${hours} hours.push(new Date(t).getHours()); return [...hours, ...${last}]`), [
+      ...Array.from({ length: 12 }, (_, hour) => hour + 8),
+      ...[9, 19],
+    ])
     vi.unstubAllEnvs()
   },
 )

@@ -39,7 +39,7 @@ class Day extends Date {
 
 const readings = [
   ...(["getFullYear", "getMonth", "getDate", "getDay", "getHours", "getMinutes", "toString", "toDateString"] as const),
-  ...(["toLocaleDateString", "toLocaleTimeString", "toLocaleString"] as const),
+  ...(["toTimeString", "toLocaleDateString", "toLocaleTimeString", "toLocaleString"] as const),
 ]
 for (const name of readings) {
   const read = Date.prototype[name] as (locales?: string, options?: Intl.DateTimeFormatOptions) => unknown
@@ -60,13 +60,27 @@ export const besideMoment = (value: unknown, other: unknown): unknown =>
 /** Whether the script counts with days: "30 days after 2026-03-01" is one too. */
 let countsDays = false
 
+/** Those that are midnight in London as well: 9:00 in Tokyo is no day, nor is 19:00 in New York. */
+const moments = new Set<unknown>()
+
 const isDay = (text: unknown) => typeof text === "string" && /^\s*\d{4}-\d{2}-\d{2}\s*$/.test(text)
 
 /** What `new` gives a script. */
-export function asMeant(made: unknown, [from]: readonly unknown[]): unknown {
+export function asMeant(made: unknown, args: readonly unknown[]): unknown {
+  const [from] = args
   countsDays ||= isDay(from)
-  const isMeant = isDay(from) || (from instanceof Date && Day.is(from)) || (typeof from === "number" && countsDays)
-  return made instanceof Date && isMeant && made.getTime() % DAY_MS === 0 ? new Day(made) : made
+  if (!(made instanceof Date) || made.getTime() % DAY_MS !== 0) return made
+  const isCounted = typeof from === "number" && args.length === 1 && countsDays && !moments.has(from)
+  if (isDay(from) || (from instanceof Date && Day.is(from)) || isCounted) return new Day(made)
+  moments.add(made.getTime())
+  return made
+}
+
+/** Hours after a moment there is a moment, also where whole days after a day would be a day. */
+export function counted(sum: unknown, from: unknown): unknown {
+  const isMoment = typeof sum === "number" && sum > DAY_MS && sum % DAY_MS === 0 && Number(from) % DAY_MS !== 0
+  if (isMoment) moments.add(sum)
+  return sum
 }
 
 /** What the script's `Date` can do. */

@@ -8,6 +8,7 @@ const fields = {
   steps: list(step),
   paths: list(text()),
   days: list(number()),
+  modes: list(choice(["auto", "bypass"])),
   hour: number(),
   isOn: flag(),
   note: textOrEmpty(),
@@ -24,8 +25,12 @@ test.each([
     { steps: [{ type: "llm" }], days: [1, 3] },
   ],
   [
+    { days: "1, 3", modes: "auto, Bypass" },
+    { days: ["1", " 3"], modes: ["auto", "bypass"] },
+  ],
+  [
     { paths: "a b.txt", days: 2 },
-    { paths: ["a b.txt"], days: [2] },
+    { paths: ["a b.txt"], days: ["2"] },
   ],
   [
     { note: "[1, 2]", more: "Auto", paths: ["[1]"] },
@@ -42,7 +47,7 @@ test.each([
 test("an empty text is as left out unless it can be meant, and what cannot be understood is refused by name", () => {
   const read = (args: object) => readArguments(toolSchema("try", "", fields), args as never)
   assert.deepEqual(read({ mode: "", steps: "", days: "", hour: "", isOn: "", note: "" }), { note: "" })
-  assert.deepEqual(read({ hour: "8", isOn: "True" }), { hour: 8, isOn: true })
+  assert.deepEqual(read({ hour: "8", isOn: "True", days: "1, 3" }), { hour: 8, isOn: true, days: [1, 3] })
   for (const [args, told] of [
     [{ paths: "a.txt, b.txt" }, "try needs `paths` as a list."],
     [{ steps: "Write" }, "try needs `steps` as a list."],

@@ -46,7 +46,7 @@ export function asDescribed(parameter: Parameter, given: unknown): unknown {
   }
   const value = type === "array" || type === "object" ? fromText(given) : given
   if (type === "array") {
-    const list = Array.isArray(value) ? value : isOneOf(items, value) ? [value] : undefined
+    const list = Array.isArray(value) ? value : listIn(items, value)
     return list?.map((item) => asDescribed(items, item)) ?? value
   }
   if (type !== "object" || !isRecord(value)) return value
@@ -60,9 +60,15 @@ function fromText(given: unknown): unknown {
   return isRecord(parsed) || Array.isArray(parsed) ? parsed : given
 }
 
-/** In a text with commas and the like there may be several. One record may be a part of the list that is there. */
-const isOneOf = ({ type }: Parameter, given: unknown): boolean =>
-  type !== "object" && /^[^,;|\n\t]+$/.test(asText(given))
+/**
+ * Numbers and known words hold no commas. In another text with commas and the like there may be several. One record may
+ * be a part of the list that is there.
+ */
+function listIn({ type, enum: words }: Parameter, given: unknown): readonly unknown[] | undefined {
+  const text = asText(given)
+  if (text && (words || type === "number")) return text.split(",")
+  return type !== "object" && /^[^,;|\n\t]+$/.test(text) ? [given] : undefined
+}
 
 const yes = ["true", "yes", "on", "1"]
 const no = ["false", "no", "off", "0"]

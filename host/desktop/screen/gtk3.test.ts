@@ -15,7 +15,8 @@ test("a form is filled in while the user keeps the mouse, and only what was done
     { type: "type", name: "City", text: " HB", submit: true },
     { type: "toggle", name_contains: "show" },
     { type: "select", name: "Size", text: "large" },
-    { type: "click", automation_id: "finish" },
+    // Some models fill in all fields, with 0 for no number.
+    { type: "click", automation_id: "finish", name: "", mark: 0, x: 0, y: 0 },
   ])
   await eventually(() => assert.deepEqual(travel.said, ["entered Zürich HB", "size Large", "down", "done", "up"]))
   const controls = await read("Travel")

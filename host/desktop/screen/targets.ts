@@ -24,7 +24,7 @@ export function enabled(control: Control): Control {
   return control
 }
 
-const isGiven = (value: unknown) => value !== undefined && value !== null
+const isGiven = (value: unknown) => value !== undefined && value !== null && value !== ""
 
 const FIELDS = ["entry", "password text", "text"]
 
@@ -151,7 +151,7 @@ export class Targets {
   async windowOf(step: JsonRecord): Promise<ScreenWindow> {
     const windows = await this.#desktop.windows()
     this.#known ??= new Set(windows.map(({ hwnd }) => hwnd))
-    if (isGiven(step.mark)) {
+    if (this.isMarked(step)) {
       const { hwnd } = this.#marked(step.mark)
       const window = windows.find((open) => open.hwnd === hwnd)
       if (!window) throw new Error(`the window of mark ${step.mark} has closed — take a new screenshot`)
@@ -167,12 +167,12 @@ export class Targets {
 
   async find(step: JsonRecord): Promise<Target> {
     const window = await this.windowOf(step)
-    if (!isGiven(step.mark) && !controlName(step)) {
+    if (!this.isMarked(step) && !controlName(step)) {
       const point = pointOf(step)
       return { window, ...(point && { point }) }
     }
     // It may have moved, or been switched off, since it was marked.
-    const control = isGiven(step.mark)
+    const control = this.isMarked(step)
       ? await this.#desktop.control(this.#marked(step.mark).handle)
       : await this.#named(step, window)
     return { window, control, point: [control.x, control.y] }
@@ -180,7 +180,7 @@ export class Targets {
 
   /** What can be read on the control that a step means. Where its full name is harmless, that is enough. */
   async nameOf(step: JsonRecord): Promise<NamedControl> {
-    if (isGiven(step.mark)) return named(this.#marked(step.mark))
+    if (this.isMarked(step)) return named(this.#marked(step.mark))
     if (step.name && !isRiskyDesktopStep(step)) return {}
     if (controlName(step)) return named((await this.find(step)).control)
     const point = pointOf(step)
@@ -204,6 +204,13 @@ export class Targets {
     return read
   }
 
+  /** Some models fill in all fields: a 0 beside a name counts only for a control that is called so. */
+  isMarked(step: JsonRecord): boolean {
+    if (!isGiven(step.mark)) return false
+    const [first] = this.#marks
+    return Number(step.mark) !== 0 || !controlName(step) || (first !== undefined && isCalled(first, step))
+  }
+
   #marked(mark: unknown): Control {
     const marked = this.#marks[Number(mark)]
     if (!marked) throw new Error(`nothing is marked ${mark} — take a new screenshot`)
@@ -223,14 +230,7 @@ export class Targets {
   }
 
   async #named(step: JsonRecord, window: ScreenWindow): Promise<Control> {
-    const lower = (value: unknown) => asText(value).trim().toLowerCase()
-    const fitting = (await this.#desktop.usable(window.hwnd)).filter(
-      ({ name, id, type }) =>
-        (!step.name || lower(name) === lower(step.name)) &&
-        (!step.automation_id || lower(id) === lower(step.automation_id)) &&
-        lower(name).includes(lower(step.name_contains)) &&
-        type.includes(lower(step.role)),
-    )
+    const fitting = (await this.#desktop.usable(window.hwnd)).filter((control) => isCalled(control, step))
     const exact = fitting.filter(({ name }) => lower(name) === lower(controlName(step)))
     const [found, ...others] = meantOnes(step, exact.length > 0 ? exact : fitting)
     if (!found) {
@@ -264,6 +264,14 @@ export class Targets {
 
 const controlName = (step: JsonRecord) => [step.name, step.name_contains, step.automation_id].map(asText).find(Boolean)
 
+const lower = (value: unknown) => asText(value).trim().toLowerCase()
+
+const isCalled = ({ name, id, type }: Control, step: JsonRecord): boolean =>
+  (!step.name || lower(name) === lower(step.name)) &&
+  (!step.automation_id || lower(id) === lower(step.automation_id)) &&
+  lower(name).includes(lower(step.name_contains)) &&
+  type.includes(lower(step.role))
+
 function pointOf({ x, y }: JsonRecord): Point | undefined {
   if (!isGiven(x) && !isGiven(y)) return undefined
   const point = [Math.round(Number(x ?? Number.NaN)), Math.round(Number(y ?? Number.NaN))] as const
@@ -285,7 +293,7 @@ export async function resolveSteps(desktop: Desktop, options: JsonRecord): Promi
   const controls: StepControl[] = []
   let hasOpened = false
   for (const step of listOf(options.actions).slice(0, MAX_STEPS).map(recordOf)) {
-    const isKnown = !hasOpened || step.window || options.window || isGiven(step.mark)
+    const isKnown = !hasOpened || step.window || options.window || targets.isMarked(step)
     const ends = step.type === "drag" ? [step, dropOf(step)] : [step]
     const [control, drop] = isKnown ? await Promise.all(ends.map((end) => targets.nameOf(end).catch(() => ({})))) : []
     controls.push({ ...control, ...(drop && { drop }) })

@@ -94,17 +94,18 @@ const schedule = schemaTool({
     const { instructions, schedule_type } = args
     if (!instructions || !schedule_type)
       throw new Error("schedule_app needs `instructions` and a `schedule_type`, or `off` to stop the schedule.")
+    const times = timesOf(args)
     const { timeZone } = Intl.DateTimeFormat().resolvedOptions()
     await callServer("appSetHandler", app.id, {
       instructions,
       enabled: true,
       timezone: timeZone,
       schedule_type,
-      ...timesOf(args),
+      ...times,
     })
     const note =
       "A run only writes records. No screen shows the schedule: tell the user that it goes on until they ask you to stop it or delete the document."
-    return { scheduled: true, note }
+    return { scheduled: true, ...times, note }
   },
 })
 
@@ -116,8 +117,10 @@ function timesOf(args: ArgumentsOf<typeof scheduleParameters>) {
     if (!args.interval_minutes) throw new Error("schedule_app needs `interval_minutes` for an interval.")
     return { interval_minutes: args.interval_minutes }
   }
-  if (args.at_hour === undefined) throw new Error("schedule_app needs `at_hour`.")
-  const time = { at_hour: args.at_hour, at_minute: args.at_minute ?? 0 }
+  const { at_hour, at_minute = 0 } = args
+  if (at_hour === undefined || at_hour < 0 || at_hour > 23)
+    throw new Error("schedule_app needs `at_hour`, from 0 to 23.")
+  const time = { at_hour, at_minute }
   if (args.schedule_type === "daily") return time
   return { ...time, weekdays: args.weekdays?.length ? args.weekdays : [0] }
 }

@@ -145,6 +145,7 @@ describe("app spaces", () => {
       "at_hour",
       "at_minute",
     ])
+    assert.match(answerOf(await appSpaceTools.run("schedule_app", { ...args, at_hour: 25 }, context)).error, /0 to 23/)
     assert.isFalse(answerOf(await appSpaceTools.run("schedule_app", { document: "d1", off: true }, context)).scheduled)
   })
 })

@@ -227,6 +227,7 @@ const changes: readonly [name: string, requests: string, pressed: string][] = [
   ["somebody comes in under the same day", "Today/Ann, /Ben, /Cem to Today/Zoe, /Ann, /Ben, /Cem", ""],
   ["somebody takes the place of another one", "<small>Today/Ann, /Ben to <small>Today/Zoe, /Ben", ""],
   ["one becomes two", "Acme/Ann to Acme/Zoe, Acme/Ann", ""],
+  ["rows that are buttons move", "Ann, Ben, Cem to Zoe, Ann, Ben", ""],
   ["the order changes under its numbers", "1st/Ann, 2nd/Ben to 1st/Ben, 2nd/Ann", ""],
   ["the next one moves up", "Order 1/Urgent, Order 2/, Order 3/ to Order 2/Urgent, Order 3/", ""],
   ["another one speaks", "Ann/Speaking, Ben/Muted, Cem/Muted to Ann/Muted, Ben/Speaking, Cem/Muted", "Ann Muted"],

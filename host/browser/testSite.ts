@@ -179,6 +179,7 @@ const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { di
   const say = (text) => { document.querySelector("output").textContent += text + ";" }
   const draw = (n) => lists[n].forEach((texts, at) => {
     if (!list.children[at]) list.insertAdjacentHTML("beforeend", "<li><span></span><span></span><button>Approve</button></li>")
+    if (texts.length === 1) list.children[at].children[0].setAttribute("role", "button")
     texts.forEach((text, cell) => { list.children[at].children[cell].innerHTML = text })
     list.children[at].lastChild.onclick = ({ target }) => { say(texts.join(" ")); target.textContent = "Undo" }
   })

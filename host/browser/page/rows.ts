@@ -16,7 +16,8 @@ export function rowAround(element: Element, alike: readonly Element[], widest?: 
     if (alike.some((other) => wayTo(other, next!) === way) && textsIn(box).size > 0) return box
     box = next
   }
-  return widest ?? (element.matches(BUTTONS) ? element.closest(ROWS) : null) ?? element
+  const row = element.matches(BUTTONS) ? element.closest(ROWS) : null
+  return widest ?? (row && readTexts(row, false).size > 0 ? row : element)
 }
 
 /** From the box inwards; null where the element is not in it. */
@@ -34,15 +35,24 @@ export function ownTexts(element: Element): readonly string[] {
   return words.length > 0 || element.querySelector("svg, img, i") ? words : texts
 }
 
-/** The first texts of the box with what they stand in, without those of buttons: some only appear under the mouse. */
+/**
+ * The first texts of the box with what they stand in, without those of buttons: some only appear under the mouse. But
+ * many a row is a button itself, with others in or beside it, and has nothing else to read.
+ */
 export function textsIn(box: Element): ReadonlyMap<string, Element> {
+  const texts = readTexts(box, false)
+  const isAllButtons = texts.size === 0 && box.matches(ROWS) && box.querySelectorAll(BUTTONS).length > 1
+  return isAllButtons ? readTexts(box, true) : texts
+}
+
+function readTexts(box: Element, withButtons: boolean): ReadonlyMap<string, Element> {
   const texts = new Map<string, Element>()
   const add = (node: Node) => {
     if (texts.size >= MAX_TEXTS) return
     if (node instanceof HTMLImageElement && node.alt) texts.set(tidy(node.alt), node)
     if (node instanceof Text && /[\p{L}\p{N}]/u.test(node.data)) texts.set(tidy(node.data), node.parentElement ?? box)
     if (!(node instanceof Element) || node.matches(`${HOLDERS}, script, style`)) return
-    if (node !== box && node.matches(BUTTONS)) return
+    if (!withButtons && node !== box && node.matches(BUTTONS)) return
     const parts = node instanceof HTMLSlotElement ? node.assignedNodes() : (node.shadowRoot ?? node).childNodes
     for (const part of parts) add(part)
   }

@@ -420,6 +420,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${kept("One rate")}</w:p>`,
   ],
   [
+    "words are replaced where they stand, although an agent has filled in 0 for their paragraph",
+    `<w:p>${run("One fee")}</w:p><w:p>${run("Two rents")}</w:p>`,
+    { find: "rents", replace: "rates", paragraph: 0 },
+    `<w:p>${run("One fee")}</w:p><w:p>${kept("Two rates")}</w:p>`,
+  ],
+  [
     "a new paragraph continues the list, but neither ends the section nor is anybody's change",
     `<w:p><w:pPr>${LIST}<w:rPr><w:del w:id="7"/><w:b/></w:rPr><w:sectPr><w:cols/></w:sectPr></w:pPr>${run("One", BOLD)}</w:p>`,
     { paragraph: 0, insert_before: "Zero\tand\nmore" },

@@ -308,7 +308,9 @@ function replaceWording(draft: Draft, places: readonly Place[], edit: DocxEditOp
   if (replace === undefined || replace === null)
     throw new Error(`\`replace\` is required alongside \`find\` (use "" to delete the text).`)
 
-  const isScoped = edit.paragraph !== undefined && edit.paragraph !== null
+  // Some models fill in all fields: a 0 counts only where the words stand in that paragraph.
+  const isFilled = Number(edit.paragraph) === 0 && matchesIn(places.slice(0, 1), find).length === 0
+  const isScoped = edit.paragraph !== undefined && edit.paragraph !== null && !isFilled
   const all = edit.all === true
   const matches = matchesIn(isScoped ? [choose(places, edit.paragraph, "a scoped replace")] : places, find)
   // A name also stands in the letterhead, and some words only there.

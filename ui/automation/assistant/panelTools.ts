@@ -253,7 +253,8 @@ export const closeTargets: AssistantTool = {
       forgetPrompted(id)
       forgetOpened(id)
     }
-    const closed = targets.map(({ id, kind }) => ({ id, kind, ended: kind === "terminal" || undefined }))
+    // A program that heeds no hangup may go on.
+    const closed = targets.map(({ id, kind }) => ({ id, kind, terminal_ended: kind === "terminal" || undefined }))
     return { count: targets.length, closed, not_found }
   },
 }

@@ -426,6 +426,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${run("One fee")}</w:p><w:p>${kept("Two rates")}</w:p>`,
   ],
   [
+    "a new paragraph looks as the one above it, although an agent has filled in the other fields too",
+    `<w:p>${run("Title", BOLD)}</w:p><w:p>${run("One")}</w:p>`,
+    { paragraph: 1, insert_after: "Two", like: 0, replace: "", insert_before: "" },
+    `<w:p>${run("Title", BOLD)}</w:p><w:p>${run("One")}</w:p><w:p>${kept("Two")}</w:p>`,
+  ],
+  [
     "a new paragraph continues the list, but neither ends the section nor is anybody's change",
     `<w:p><w:pPr>${LIST}<w:rPr><w:del w:id="7"/><w:b/></w:rPr><w:sectPr><w:cols/></w:sectPr></w:pPr>${run("One", BOLD)}</w:p>`,
     { paragraph: 0, insert_before: "Zero\tand\nmore" },

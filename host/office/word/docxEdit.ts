@@ -199,7 +199,9 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
     throw new Error(
       `paragraph ${place.index} stands in a table cell that the merged one above covers, so nobody would see the text. Insert it in that one, or add a row with \`row_after\`.`,
     )
-  const given = edit.like === undefined || edit.like === null ? undefined : choose(places, edit.like, "`like`")
+  // An insertion replaces nothing: whoever says so fills in all fields, with 0 for no paragraph.
+  const like = edit.replace === "" && edit.like === 0 ? undefined : edit.like
+  const given = like === undefined || like === null ? undefined : choose(places, like, "`like`")
   const isFilled = isEmpty(place.paragraph) && (place.paragraph.cell !== "" || isRequired(draft, place))
   // Whoever counts the text in the cell as one paragraph more means its next line.
   if (!isFilled && op === "insert_after" && place.index - 1 === before?.filled)

@@ -3,8 +3,9 @@ import { type DrawnLine, drawnLines, isBelow, isBeside } from "./drawnLines.ts"
 import { turn } from "./point.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
-/** As a part of the letters' size. */
+// As parts of the letters' size.
 const SPACED = 1.8
+const NEAR = 3
 
 /**
  * The runs of a page, line by line. Some files draw the dates, amounts and the like of a page apart from the words on whose
@@ -71,17 +72,18 @@ function wordsAmong(lines: readonly DrawnLine[]): DrawnLine[] {
 /** Addresses, texts and lists can stand beside others, too, but their lines are close to each other, and their words differ. */
 const columnsIn = (lines: readonly DrawnLine[]): DrawnLine[][] => [
   ...stretchesIn(lines, ({ text }) => FIGURE.test(text) || YEAR.test(text), isBelow).filter(areSpaced),
+  ...stretchesIn(lines, ({ text }) => YEARS.test(text), isBelow).filter(({ length }) => length > 1),
   ...amountsIn(lines),
 ]
 
 const areSpaced = (column: readonly DrawnLine[]): boolean =>
   column.length > 1 && column.every(({ y, size }, index) => index === 0 || column[index - 1]!.y - y > SPACED * size)
 
-/** Words such as "closed" can stand among them, and end where they end. */
+/** Words such as "closed" can stand among them, and end where they end. Further away they belong to an address. */
 function amountsIn(lines: readonly DrawnLine[]): DrawnLine[][] {
   const isAmount = ({ text }: DrawnLine) => AMOUNT.test(text)
   const isNext = (line: DrawnLine, last: DrawnLine) =>
-    isBelow(line, last) && ((isAmount(line) && isAmount(last)) || Math.abs(line.x1 - last.x1) < line.size / 10)
+    isBelow(line, last) && ((isAmount(line) && isAmount(last)) || isInColumn(line, last))
   const hasWords = (line: DrawnLine) => lines.some((other) => other !== line && isBeside(line, other))
   return stretchesIn(lines, (line) => isAmount(line) || WORD.test(line.text), isNext).flatMap((column) => {
     const amounts = column.filter(isAmount)
@@ -90,6 +92,9 @@ function amountsIn(lines: readonly DrawnLine[]): DrawnLine[][] {
     return [column.filter((line) => isAmount(line) || hasWords(line))]
   })
 }
+
+const isInColumn = (line: DrawnLine, last: DrawnLine): boolean =>
+  Math.abs(line.x1 - last.x1) < line.size / 10 && last.y - line.y < NEAR * line.size
 
 /** Short lines that the file draws one after the other. */
 function stretchesIn(
@@ -117,11 +122,13 @@ const AMOUNT = new RegExp(
   `^(?!\\+\\d+ )[-+–−(]?(\\p{L}{0,3}\\.?\\p{Sc}?) ?[-+–−]? ?(?:${NUMBER}|${HOUR}(?: ?[-–] ?${HOUR})?)(?:[.,]?[-–])?\\)? ?(%|\\p{L}{0,3}\\.?\\p{Sc}?)$`,
   "u",
 )
-/** Such as "closed" or "free". */
-const WORD = /^(?:\p{L}+|[-–—])$/u
+/** Such as "closed" or "free of charge". */
+const WORD = /^(?:\p{L}+(?: \p{L}+){0,2}|[-–—])$/u
 /** Such as a day or a telephone number. */
 const FIGURE = /^[^\p{L}]*\p{N}[^\p{L}]*$/u
 const YEAR = /(?<!\d)(?:19|20)\d\d(?!\d)/
+/** Such as "2019 – 2024" or "May 2024 – today". */
+const YEARS = /(?<!\d)(?:19|20)\d\d ?[-–] ?(?:\p{L}+|.*(?:19|20)\d\d)$/u
 
 /** Whether words stand on both sides of a column: nobody can tell to which of them it belongs. */
 function isBetween(column: readonly DrawnLine[], words: readonly DrawnLine[]): boolean {

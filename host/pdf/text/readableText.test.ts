@@ -424,6 +424,30 @@ test.each([
     "12 May 2025\nAnn Lee\nChair 120.00\nDelivery free\nTotal 120.00",
   ],
   [
+    "so do some words among them, and the last word of an address above them stays",
+    page(
+      [[210, "York", { w: 30, y: 748 }]],
+      [[210, "80.00", { w: 30, y: 700 }]],
+      [[200, "free of charge", { w: 40, y: 688 }]],
+      [[210, "90.00", { w: 30, y: 676 }]],
+      [[0, "Bath", { y: 748 }]],
+      [[0, "Chair", { y: 700 }]],
+      [[0, "Delivery", { y: 688 }]],
+      [[0, "Total", { y: 676 }]],
+    ),
+    "York\nBath\nChair 80.00\nDelivery free of charge\nTotal 90.00",
+  ],
+  [
+    "years from one to another stand beside their job, however close the lines are",
+    page(
+      [[200, "2024 – today", { w: 40, y: 700 }]],
+      [[200, "2019 – 2024", { w: 40, y: 688 }]],
+      [[0, "Joiner", { y: 700 }]],
+      [[0, "School", { y: 688 }]],
+    ),
+    "Joiner 2024 – today\nSchool 2019 – 2024",
+  ],
+  [
     "an address stays beside what is said of the letter",
     page(
       [[0, "Ann Lee"]],

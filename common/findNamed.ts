@@ -48,7 +48,7 @@ export function findNamed<Item extends { readonly id: string }>(
   return left[0]
 }
 
-const isSameName = (name: string, other: string) => searchForm(name.trim()) === searchForm(other.trim())
+export const isSameName = (name: string, other: string): boolean => searchForm(name.trim()) === searchForm(other.trim())
 
 function severalFit<Item extends { readonly id: string }>(
   { kind, nameOf, apart }: NamedThings<Item>,

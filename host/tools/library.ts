@@ -15,7 +15,7 @@ const parameters = {
 }
 
 const SHOWN_AS_CARD =
-  "It shows as a card; do not paste it into the chat. Fix everything in `errors` and save again with the same id."
+  "It shows as a card; do not paste it into the chat. Fix everything in `errors` and save again with the same id. A file that this chat saves again under the same title updates its document."
 
 export const saveDocument = hostTool({
   name: "save_document",

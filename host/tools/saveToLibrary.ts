@@ -1,6 +1,7 @@
 import { basename, extname } from "node:path"
 import { messageOf } from "../../common/failure.ts"
 import { isTextKind } from "../../common/fileKinds.ts"
+import { isSameName } from "../../common/findNamed.ts"
 import type { DocKind, LibraryEntry } from "../../common/records/library.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import { textForUtf8 } from "../files/textFile.ts"
@@ -33,6 +34,8 @@ interface Saved {
 
 const CHANGED = "The document in the Library has changed since this file was saved there."
 
+const UPDATED = "Updated the document that this file was saved as before. Another title makes a document of its own."
+
 /** Saves a file as a document. What others have written into that document since the last time stays there. */
 export async function saveToLibrary(
   { path, title, description, id, made_from }: SaveArguments,
@@ -40,14 +43,16 @@ export async function saveToLibrary(
   { folder, meta: { chatId }, secrets, stop }: ToolContext,
 ): Promise<Saved> {
   const { store, savedFiles, check } = getLibrary()
-  const existing = id ? store.find(id) : undefined
+  const place = folder.path(path)
+  const existing = id ? store.find(id) : await savedBefore()
   if (existing && existing.kind !== kind) {
     throw new Error(`The document "${id}" is a ${existing.kind} document. Save this file as a new one.`)
   }
   const document = {
-    id,
+    id: existing?.id,
     kind,
-    title: title ?? (existing ? undefined : basename(path, extname(path))),
+    // The user may have given it another one since.
+    title: existing ? id && title : (title ?? basename(path, extname(path))),
     description,
     sourceChatId: chatId,
     stop,
@@ -61,11 +66,19 @@ export async function saveToLibrary(
   const bytes = await folder.readFile(path)
   const text = isTextKind(kind) ? textForUtf8(bytes) : undefined
   const content = text ?? bytes
-  const place = folder.path(path)
   const version = versionOf(content)
   const last = existing && (await savedFiles.find(existing.id, place, chatId))
   let saved = text
-  let note = ""
+  let note = existing && !id ? UPDATED : ""
+
+  /** At the user's next message the agent knows file and title, and no longer the id. */
+  async function savedBefore(): Promise<LibraryEntry | undefined> {
+    for (const entry of store.list()) {
+      const last = chatId && entry.sourceChatId === chatId && (await savedFiles.find(entry.id, place, undefined))
+      if (last && (!title || isSameName(title, last.title))) return entry
+    }
+    return undefined
+  }
 
   async function contentOver(now: Buffer): Promise<string | Uint8Array> {
     const found = versionOf(now)
@@ -99,7 +112,8 @@ export async function saveToLibrary(
     contentOver,
     ...(!isOwn && { isImported: true }),
   })
-  await savedFiles.note(entry.id, { path: place, chatId, version, text: text ?? (await wordsOf(bytes, kind)) })
+  const words = text ?? (await wordsOf(bytes, kind))
+  await savedFiles.note(entry.id, { path: place, chatId, title: title ?? entry.title, version, text: words })
   return {
     entry,
     check: isTextKind(kind) ? await check(saved ?? "", kind) : await checkFile(kind, path, folder),

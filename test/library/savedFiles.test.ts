@@ -63,7 +63,12 @@ test("an agent that saves its file again takes nothing back that others have wri
     await answer("save_document", { path: "letter.docx", id: letter.id, made_from })
     assert.deepEqual(readFileSync(inLibrary), readFileSync(join(app.work, "letter.docx")))
     await answer("save_document", { path: "letter.docx", id: letter.id, title: "Letter" })
-    const own = await answer("save_document", { path: "final.md" })
+    // At its next message an agent no longer knows the id.
+    assert.equal((await answer("save_document", { path: "letter.docx", title: "letter" })).id, letter.id)
+    const other = await answer("save_document", { path: "letter.docx", title: "Letter to the bank" })
+    assert.notEqual(other.id, letter.id)
+    await answer("write_file", { path: "own.md", content: "Own" })
+    const own = await answer("save_document", { path: "own.md" })
     const entries = await app.bridge<LibraryEntry[]>("library.list")
     assert.equal(entries.find(({ id }) => id === letter.id)?.title, "Letter")
     // Others may have written what lay in the folder, and only that.

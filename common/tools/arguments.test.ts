@@ -2,7 +2,7 @@ import { assert, test } from "vitest"
 import { asDescribed, readArguments } from "./arguments.ts"
 import { choice, flag, list, number, record, text, textOrEmpty, toolSchema } from "./schema.ts"
 
-const step = record({ type: choice(["llm", "subagent"]), title: text() })
+const step = record({ type: choice(["llm", "sub_agent"]), title: text() })
 const fields = {
   mode: choice(["auto", "bypass"]),
   steps: list(step),
@@ -17,8 +17,8 @@ const fields = {
 test.each([
   [{ mode: "Bypass " }, { mode: "bypass" }],
   [
-    { steps: [{ type: "LLM", title: "LLM" }, { type: "prompt" }] },
-    { steps: [{ type: "llm", title: "LLM" }, { type: "prompt" }] },
+    { steps: [{ type: "LLM", title: "LLM" }, { type: "Sub-agent" }, { type: "prompt" }] },
+    { steps: [{ type: "llm", title: "LLM" }, { type: "sub_agent" }, { type: "prompt" }] },
   ],
   [
     { steps: '[{"type":"LLM"}]', days: "[1, 3]" },

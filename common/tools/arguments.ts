@@ -36,13 +36,13 @@ function refuseMissing(parameter: Parameter, given: unknown, tool: string, place
 }
 
 /**
- * The same arguments in the form that their schema gives them. Models write them nearly so: "Auto" for "auto", a list or
- * an object as text, one name for a list of one.
+ * The same arguments in the form that their schema gives them. Models write them nearly so: "In Progress" for
+ * "in_progress", a list or an object as text, one name for a list of one.
  */
 export function asDescribed(parameter: Parameter, given: unknown): unknown {
   const { type, enum: words, items = {}, properties = {} } = parameter
   if (typeof given === "string" && words && !words.includes(given)) {
-    return words.find((word) => word.toLowerCase() === given.trim().toLowerCase()) ?? given
+    return words.find((word) => lettersOf(word) === lettersOf(given)) ?? given
   }
   const value = type === "array" || type === "object" ? fromText(given) : given
   if (type === "array") {
@@ -54,6 +54,8 @@ export function asDescribed(parameter: Parameter, given: unknown): unknown {
     [name, Object.hasOwn(properties, name) ? asDescribed(properties[name]!, field) : field] as const
   return Object.fromEntries(Object.entries(value).map(read))
 }
+
+const lettersOf = (word: string) => word.toLowerCase().replace(/[\s_-]/g, "")
 
 function fromText(given: unknown): unknown {
   const parsed = typeof given === "string" ? parseJson(given) : null

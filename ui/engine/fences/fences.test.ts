@@ -170,9 +170,9 @@ test("the answer of todo_write says what to do next", () => {
   const note = (...statuses: string[]) =>
     JSON.parse(todoWriteResult(normalizeTodos(statuses.map((status) => ({ content: status, status })))!))
   assert.include(note("completed", "in_progress").note, '"in_progress"')
-  assert.include(note("completed", "done"), { saved: "1/2 completed" })
-  assert.include(note("completed", "done").note, "Set exactly one item")
-  assert.include(note("completed").note, "all items completed")
+  assert.include(note("completed", "blocked"), { saved: "1/2 completed" })
+  assert.include(note("completed", "blocked").note, "Set exactly one item")
+  assert.include(note("completed", "Done").note, "all items completed")
   assert.isNull(normalizeTodos({ items: [] }))
   const forty = Array.from({ length: 40 }, (_, index) => (index < 30 ? "completed" : "pending"))
   assert.include(note(...forty), { saved: "30/40 completed" })

@@ -12,7 +12,8 @@ export function normalizeTodos(value: unknown): TodoItem[] | null {
     if (!isRecord(candidate)) return []
     const content = asText(candidate.content).trim().slice(0, TODO_CONTENT_CHARS)
     if (!content) return []
-    const { status } = candidate
+    // Models have two words for it.
+    const status = /^done$/i.test(asText(candidate.status)) ? "completed" : candidate.status
     return [{ content, status: status === "in_progress" || status === "completed" ? status : "pending" }]
   })
   return items.length ? items : null

@@ -313,7 +313,6 @@ test("the page beside a chat follows its document, and does not come while it is
   await app.waitFor("There is a newer version of this page.")
   await app.click("Show it")
   await app.waitUntil(`said.join() === "4,0"`)
-  await app.page(`document.querySelector(".artifact-view iframe").focus()`)
   await app.press("ArrowRight")
   await app.waitUntil(`said.join() === "4,1"`)
   write(5)

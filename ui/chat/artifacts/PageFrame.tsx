@@ -1,6 +1,7 @@
 import "./artifacts.css"
 import { type CSSProperties, type RefObject, useRef } from "react"
 import { recordOf } from "../../../common/json.ts"
+import { keepFocus } from "../../kit/focus.ts"
 import { Button } from "../../kit/index.ts"
 import { type FrameAnswer, onlyInLibrary, useFrameCalls } from "./useFrameCalls.ts"
 import { useFrameInput } from "./useFrameInput.ts"
@@ -64,7 +65,7 @@ export function PageFrame(props: PageFrameProps) {
     <>
       {shown}
       {isOld && (
-        <p className="newer-page" role="status">
+        <p className="newer-page" role="status" onMouseDown={keepFocus}>
           There is a newer version of this page.
           <Button size="sm" title="What you have entered in this one is not in it" onClick={showNewest}>
             Show it

@@ -33,7 +33,11 @@ const cases: readonly [name: string, source: string, html: string][] = [
     "Dear &lt;Title&gt; &lt;Last name&gt;, <u>on &lt;date&gt;</u><br>H<sub>2</sub>O",
   ],
   ["nor is one on its own line", "<Name>\n<Address>", "&lt;Name&gt;<br>&lt;Address&gt;"],
-  ["a network path keeps its beginning", "\\\\nas\\x, C:\\\\a\\\\b", "\\\\nas\\x, C:\\a\\b"],
+  [
+    "the backslashes of a path stay, those of marks don't",
+    String.raw`\\nas\_x, **P:\_a** C:\\a\\\_b, my\_file: \*`,
+    String.raw`\\nas\_x, <b>P:\_a</b> C:\a\_b, my_file: *`,
+  ],
   [
     "a label is bold with its blank",
     "**Name: **Ann **a**: **b:**c 2 ** 3",

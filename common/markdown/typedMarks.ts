@@ -1,4 +1,4 @@
-import { type MarkedExtension, Tokenizer } from "marked"
+import { type MarkedExtension, Tokenizer, type TokenizerExtension } from "marked"
 import { readList } from "./numberedList.ts"
 import { UNSPACED } from "./unspaced.ts"
 
@@ -28,8 +28,18 @@ function isPlaceholder(text: string): boolean {
   return name !== undefined && !/^(?:br|hr|img|li|p|wbr)$/i.test(name) && !text.includes(`</${name}`)
 }
 
-/** Of a network path, "\\server\folder", which isn't written with twice as many. */
-const SERVER = /^\\\\(?=[\w.-]+\\(?!\\))/
+/** A backslash in "C:\Users\_max" or "\\server\_data" is no mark, unless they are written with twice as many. */
+const windowsPath: TokenizerExtension = {
+  name: "windowsPath",
+  level: "inline",
+  tokenizer(source, tokens) {
+    const isBehindDrive = /(?<![\p{L}\p{N}])[a-z]:$/iu.test(tokens.at(-1)?.raw.slice(-3) ?? "")
+    const [raw] = (isBehindDrive ? BEHIND_DRIVE : SERVER).exec(source) ?? []
+    return raw ? { type: "text", raw, text: raw } : undefined
+  },
+}
+const BEHIND_DRIVE = /^\\(?!\\)[^\s*?"<>|`]*/
+const SERVER = /^\\\\[\w.-]+\\(?!\\)[^\s*?"<>|`]*/
 
 /**
  * Marks that people and models write though the standard does not read them: bold and struck words with a bracket or "%"
@@ -37,6 +47,7 @@ const SERVER = /^\\\\(?=[\w.-]+\\(?!\\))/
  * and a star within a word belongs to it.
  */
 export const typedMarks: MarkedExtension = {
+  extensions: [windowsPath],
   hooks: {
     // The standard takes such a sign for the end of a word and asks for a blank across the marks. A letter needs none.
     emStrongMask: (text) =>
@@ -50,10 +61,6 @@ export const typedMarks: MarkedExtension = {
     tag: (text) => (isPlaceholder(text) ? undefined : false),
     list(text) {
       return readList(this, text)
-    },
-    escape(text) {
-      const [raw] = SERVER.exec(text) ?? []
-      return raw ? { type: "escape", raw, text: raw } : false
     },
     emStrong(text, masked, before = "") {
       if (text.startsWith("*") && masked.at(-text.length) === "a") return undefined

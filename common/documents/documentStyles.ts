@@ -20,6 +20,7 @@ a { color: var(--doc-link); text-decoration: none }
 a:hover { text-decoration: underline }
 ul, ol { padding-inline-start: 1.6em }
 li + li { margin-top: .25em }
+ol + ol[start], ol:has(> :only-child) + ol { margin-top: -.75em }
 li[data-number]::marker { content: attr(data-number) "\\a0 " }
 :not(li)[data-number]::before { content: attr(data-number) "\\a0 " }
 blockquote { padding: .6em 1em; border-inline-start: 3px solid var(--doc-quote-edge); background: var(--doc-soft); color: var(--doc-muted) }

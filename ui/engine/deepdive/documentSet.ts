@@ -9,7 +9,11 @@ const MAX_PAGES = 40
 const CHAIN_FILE_LIMIT = 200_000
 const CHAIN_CORPUS_LIMIT = 1_200_000
 
-const CONVERT_FIRST = "Have them converted to Markdown first, in a message without Deep Dive."
+/** Data lies in most folders of work. Where an answer needs it, the models say that it is missing. */
+const DATA = /\.[ct]sv$/i
+
+const unread = (paths: readonly string[]): readonly string[] =>
+  paths.length ? [`${notPlain(paths)} Have them converted to Markdown first, in a message without Deep Dive.`] : []
 
 export interface DocumentSet {
   readonly text: string
@@ -27,14 +31,13 @@ export async function loadDocumentSet(
   const paths = wanted.map((path) => path.trim()).filter((path) => path && !leavesFolder(path))
   const found = await listExtractFiles(paths.length ? paths : ["."], folder, MAX_DEEP_DIVE_FILES)
   const { files } = found
-  const unread = found.others.length ? [`${notPlain(found.others)} ${CONVERT_FIRST}`] : []
   if (!files.length) {
     return {
       text: "",
       files: 0,
       warnings: [
         "the working folder holds no readable .md/.txt documents, so this ran on the request alone.",
-        ...unread,
+        ...unread(found.others),
       ],
     }
   }
@@ -57,14 +60,15 @@ export async function loadDocumentSet(
   const capped = `corpus capped at ${MAX_DEEP_DIVE_FILES} files — MORE FILES EXIST and are NOT covered; re-run with paths scoped to the remainder.`
   const warnings = [
     ...found.notes,
-    ...unread,
+    ...unread(found.others.filter((path) => !DATA.test(path))),
     ...(found.isCapped ? [capped] : []),
     ...(incomplete.length ? [notWhole(incomplete)] : []),
     ...(leftOut.length ? [overBudget(leftOut)] : []),
   ]
   // Each begins with its path.
   const text = parts.toSorted().join("").trim()
-  return { text: warnings.length ? `${missing(warnings)}\n\n${text}` : text, files: parts.length, warnings }
+  const absent = [...warnings, ...unread(found.others.filter((path) => DATA.test(path)))]
+  return { text: absent.length ? `${missing(absent)}\n\n${text}` : text, files: parts.length, warnings }
 }
 
 /** Models would take the set for everything there is. */

@@ -273,6 +273,18 @@ test("what was entered in a document stays until its reader wants the newer one"
   // Whoever only reads sees what is there now, whichever program has written it.
   writeFileSync(join(app.userData, "library", entry.file), invoice(14))
   await app.waitUntil(`said.join() === "14,"`)
+  // They stay at the tab or slide that they have come to.
+  const slides = (total: number) =>
+    `<body>${SAY}<a href="#two" style="position: fixed; inset: 30%">Two</a><script>
+      setInterval(() => say([${total}, location.hash]), 50)
+    </script></body>`
+  await app.page(`addEventListener("message", ({ data }) => { if (data?.hash) window.slide = data.hash }); 1`)
+  writeFileSync(join(app.userData, "library", entry.file), slides(15))
+  await app.waitUntil(`said.join() === "15,"`)
+  await app.click(".doc-frame iframe")
+  await app.waitUntil(`window.slide === "#two"`)
+  writeFileSync(join(app.userData, "library", entry.file), slides(16))
+  await app.waitUntil(`said.join() === "16,#two"`)
   await leave()
 })
 

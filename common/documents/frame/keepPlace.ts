@@ -24,6 +24,7 @@ export function keepPlace(): void {
   keepScrolledByKeys()
   keepListening(() => {
     window.addEventListener("scroll", note, { capture: true, passive: true })
+    window.addEventListener("hashchange", note)
     window.addEventListener("message", hear)
     window.addEventListener("scroll", noteLine, { capture: true, passive: true })
     window.addEventListener("resize", holdLine)
@@ -33,7 +34,8 @@ export function keepPlace(): void {
 const report = coalesced(REPORT_MS, () => {
   if (restoring > 0) return
   const parts = [...scrolled].filter((part) => part.isConnected).map((part) => [placeOf(part), part.scrollTop])
-  window.parent.postMessage({ pmr: "inspect", type: "scroll", y: pageTop(), parts: Object.fromEntries(parts) }, "*")
+  const place = { y: pageTop(), parts: Object.fromEntries(parts), hash: location.hash }
+  window.parent.postMessage({ pmr: "inspect", type: "scroll", ...place }, "*")
 })
 
 function note({ target }: Event): void {
@@ -45,7 +47,9 @@ function note({ target }: Event): void {
 function hear({ source, data }: MessageEvent): void {
   if (source !== window.parent || data?.pmr !== "inspect" || data.type !== "scrollTo") return
   const parts = Object.entries<number>(data.parts ?? {})
-  if (data.y > 0 || parts.length > 0) restore(Number(data.y) || 0, parts)
+  // Tabs and slides go by it.
+  if (data.hash) location.hash = data.hash
+  if (data.hash || data.y > 0 || parts.length > 0) restore(Number(data.y) || 0, parts)
 }
 
 /** The page may still be growing, so it is tried again until the place can be reached. */

@@ -40,8 +40,8 @@ export function PageFrame(props: PageFrameProps) {
   useFrameInput(frame, followsLinks)
   useFrameCalls(frame, answer)
   useFrameMessages(frame, (message) => {
-    const { pmr, type, y, parts } = recordOf(message)
-    if (pmr === "inspect" && type === "scroll") place.current = { y, parts }
+    const { pmr, type, ...at } = recordOf(message)
+    if (pmr === "inspect" && type === "scroll") place.current = at
     const height = contentHeight(message)
     if (height) frame.current?.style.setProperty("--content-height", `${height}px`)
   })

@@ -59,6 +59,9 @@ test("what others have written in a shared chat is summed up as theirs", async (
   const author = (id: string) => ({ id, name: "Ada Moor", email: `${id}@example.org` })
   const { log } = await fold(10, { sharedAuthors: { "message ": author("ada") } }, [{ text: "S" }])
   assert.include(log[0]![1]!, "USER: <sent_by>Ada Moor, another person in this chat</sent_by>\nmessage number 0")
+  const sharedAuthors = { "message ": author("ada"), other: author("ada2") }
+  const both = await fold(10, { sharedAuthors }, [{ text: "S" }])
+  assert.include(both.log[0]![1]!, "<sent_by>Ada Moor (ada@example.org), another person")
 })
 
 test("a long conversation is read to its end, each portion into the summary before", async () => {

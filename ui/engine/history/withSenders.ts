@@ -9,9 +9,13 @@ export function withSenders(chat: Chat, messages: readonly ChatMessage[]): reado
   return mapChanged(messages, (message) => {
     const author = chat.sharedAuthors?.[message.id]
     if (message.role !== "user" || !author || messageAuthor(chat, message.id, account).isUser) return message
-    // The first name, which the user sees, may be that of two.
+    // The first name, which the user sees, may be that of two, and sometimes the whole one is.
     const name = author.name.trim() || author.email
-    const sender = { kind: "text", text: `<sent_by>${name}, another person in this chat</sent_by>` } as const
+    const isAlone = Object.values(chat.sharedAuthors ?? {}).every(
+      (other) => other.name.trim() !== name || other.email === author.email,
+    )
+    const called = isAlone ? name : `${name} (${author.email})`
+    const sender = { kind: "text", text: `<sent_by>${called}, another person in this chat</sent_by>` } as const
     return { ...message, segments: [sender, ...message.segments] }
   })
 }

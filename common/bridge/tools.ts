@@ -41,11 +41,9 @@ export const tools = {
   realPlaces:
     request<(root: string, paths: readonly string[], others?: readonly string[]) => readonly (string | null)[]>(),
   /**
-   * When each file, read from the folder, was last changed; null when there is none, or when its drive does not say so
-   * quickly.
+   * The date that each file, read from the folder, bears: another one when anything else stands in it, and only then. Null
+   * when there is none, or when its drive does not say so quickly.
    */
-  changeTimes: request<(root: string, paths: readonly string[]) => readonly (number | null)[]>(),
-  /** The same for the date that each file bears: another one when anything else stands in it, and only then. */
   fileDates: request<(root: string, paths: readonly string[]) => readonly (number | null)[]>(),
   /** The plain-text documents at these paths in the folder and below them. Rejects when its drive does not answer. */
   findDocuments: request<(root: string, paths: readonly string[], maxFiles: number) => FoundDocuments>(),

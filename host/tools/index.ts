@@ -2,7 +2,6 @@
  * The agent's tools on this computer. Each is an entry of its own (tool.ts), listed below; router.ts finds them by name
  * for the page and for command-line agents. What a tool needs for itself alone lies in its folder.
  */
-import type { Stats } from "node:fs"
 import { stat } from "node:fs/promises"
 import { isAbsolute, join } from "node:path"
 import type { ToolSchema } from "../../common/records/models.ts"
@@ -165,8 +164,9 @@ export function register(host: Host): void {
       notes: found.notes.map(hideKeys),
     }
   })
-  host.handle("changeTimes", ofEach(changeTime))
-  host.handle("fileDates", ofEach(fileDate))
+  host.handle("fileDates", (root, paths) =>
+    Promise.all(paths.map((path) => withTimeLimit(fileDate(root, path), FILE_TIME_MS, path).catch(() => null))),
+  )
   host.handle("findFolder", async (path) => {
     // Any other would be read from wherever the application was started.
     if (!isAbsolute(path) && !/^~(?=[\\/]|$)/.test(path)) return null
@@ -180,25 +180,14 @@ export function register(host: Host): void {
 
 const FILE_TIME_MS = 1_000
 
-const ofEach =
-  (timeOf: (file: Stats, root: string, path: string) => number | Promise<number>) =>
-  (root: string, paths: readonly string[]): Promise<(number | null)[]> => {
-    const find = async (path: string) => {
-      const whole = pathFrom(root, await pathOnDisk(root, path, secrets()))
-      const found = await whileAnswering([whole], () => stat(whole))
-      return found.isFile() ? timeOf(found, root, whole) : null
-    }
-    return Promise.all(paths.map((path) => withTimeLimit(find(path), FILE_TIME_MS, path).catch(() => null)))
-  }
-
-/** A file that was copied over another one may have been written long before. */
-const changeTime = ({ ctimeMs }: Stats) => ctimeMs
-
 /** Opening a file, or a program that keeps it in a cloud, may change all that is noted of it but its date. */
-async function fileDate({ mtimeMs }: Stats, root: string, path: string): Promise<number> {
+async function fileDate(root: string, path: string): Promise<number | null> {
+  const whole = pathFrom(root, await pathOnDisk(root, path, secrets()))
+  const found = await whileAnswering([whole], () => stat(whole))
+  if (!found.isFile()) return null
   // Who has read the text of a document goes by that.
-  const { changedAt = 0 } = (await changedSource(new WorkingFolder(root, true), path)) ?? {}
-  return Math.max(mtimeMs, changedAt)
+  const { changedAt = 0 } = (await changedSource(new WorkingFolder(root, true), whole)) ?? {}
+  return Math.max(found.mtimeMs, changedAt)
 }
 
 async function placeOf(root: string, path: string): Promise<string | null> {

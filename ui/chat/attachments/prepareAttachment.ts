@@ -3,7 +3,7 @@ import type { Attachment } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { dataUrlPayload, mediaDataUrlMime } from "../../engine/attachments/dataUrls.ts"
 import { downscaleImageForModel, normalizeImageAttachment } from "../../engine/attachments/pictures.ts"
-import { keepPrepared } from "../../engine/attachments/prepareForModel.ts"
+import { fileDateOf, keepPrepared } from "../../engine/attachments/prepareForModel.ts"
 import { prepareAudioAttachment } from "../../engine/attachments/sound.ts"
 import { quietly } from "../../state/quietly.ts"
 import { hideKeys } from "../../tools/hideKeys.ts"
@@ -35,7 +35,7 @@ export async function prepareAttachment(attachment: Attachment, source: Attachme
 }
 
 async function preparePicture(attachment: Attachment, source: AttachmentSource): Promise<Attachment> {
-  const readAt = Date.now()
+  const date = fileDateOf(attachment.path)
   const original = await source.readDataUrl()
   if (!original) return attachment.path ? attachment : { ...attachment, unreadable: true }
   const [dataUrl, modelUrl, path] = await Promise.all([
@@ -47,7 +47,7 @@ async function preparePicture(attachment: Attachment, source: AttachmentSource):
   if (!modelUrl) return path ? { ...attachment, path } : { ...attachment, unreadable: true }
   if (!path) return { ...attachment, dataUrl, modelUrl }
   // A pasted one has only now got its file.
-  keepPrepared(attachment.id, { modelUrl }, attachment.path ? readAt : Date.now())
+  keepPrepared(attachment.id, { modelUrl }, (await date) ?? (await fileDateOf(path)))
   return { ...attachment, path, dataUrl }
 }
 

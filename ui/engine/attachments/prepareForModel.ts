@@ -2,6 +2,7 @@ import type { Attachment, ChatMessage } from "../../../common/records/chat.ts"
 import { getBridge } from "../../bridge.ts"
 import { withFields } from "../../state/changes.ts"
 import { quietly } from "../../state/quietly.ts"
+import { fileDates } from "../history/changedFiles.ts"
 import { normalizeImageAttachment } from "./pictures.ts"
 import { prepareAudioAttachment } from "./sound.ts"
 
@@ -12,8 +13,8 @@ type ForModel = Pick<Attachment, "modelUrl" | "modelAudio">
 
 interface Prepared {
   readonly part: ForModel
-  /** When its file was read. */
-  readonly at: number
+  /** Which its file had when it was read. */
+  readonly date: number | undefined
 }
 
 /**
@@ -23,9 +24,9 @@ interface Prepared {
 const prepared = new Map<string, Prepared>()
 const MAX_PREPARED = 16
 
-export function keepPrepared(attachmentId: string, part: ForModel, at: number): void {
+export function keepPrepared(attachmentId: string, part: ForModel, date: number | undefined): void {
   prepared.delete(attachmentId)
-  prepared.set(attachmentId, { part, at })
+  prepared.set(attachmentId, { part, date })
   if (prepared.size > MAX_PREPARED) prepared.delete(prepared.keys().next().value!)
 }
 
@@ -51,14 +52,13 @@ export async function withPreparedAttachments(
   const whole = new Map<Attachment, Attachment>()
   const complete = async (one: Attachment, read: typeof readPicture) => {
     const known = prepared.get(one.id)
-    const [changedAt] = (known && (await quietly(getBridge()?.changeTimes?.("", [one.path!])))) ?? []
-    const at = Date.now()
     // Its file may have another picture by now, and the user speaks of that.
-    const isAsItWas = known && (changedAt ?? 0) <= known.at
+    const date = await fileDateOf(one.path)
+    const isAsItWas = known && (date === undefined || date === known.date)
     const fresh = isAsItWas ? null : await read(one)
     const { part } = fresh ? { part: fresh } : (known ?? {})
     if (!part) return
-    keepPrepared(one.id, part, fresh ? at : known!.at)
+    keepPrepared(one.id, part, fresh ? date : known!.date)
     whole.set(one, { ...one, ...part })
   }
   await Promise.all([
@@ -75,6 +75,8 @@ export async function withPreparedAttachments(
     message.attachments?.length ? { ...message, attachments: message.attachments.map(asSent) } : message,
   )
 }
+
+export const fileDateOf = async (path = ""): Promise<number | undefined> => (await fileDates("", [path]))[path]
 
 const isPicture = ({ kind, path, modelUrl }: Attachment) => kind === "image" && Boolean(path || modelUrl)
 const isRecording = ({ kind }: Attachment) => kind === "audio" || kind === "video"

@@ -3,17 +3,13 @@ import { PAGE_ORIGIN } from "../address.ts"
 import type { Session } from "../protocol/connection.ts"
 import type { Off, PageRef } from "../shell.ts"
 import { type Delivery, type HostMessage, type PageMessage, RECEIVE_FUNCTION, withoutAbsentEnd } from "./messages.ts"
-import { createPieceReader } from "./pieces.ts"
-
-/** Longer texts travel in pieces that the page fetches, so that short messages pass them on the way. */
-const LONG_TEXT_LENGTH = 2 ** 20
-const PIECE_BYTES = 2 ** 18
+import { createPieceReader, FROM_HOST, FROM_PAGE, inPieces } from "./pieces.ts"
 
 /** One load of the main page, as the host reaches it. */
 export interface PageLink extends PageRef {
   answer(message: HostMessage & { readonly id: number }): void
   /** A piece of a long text. Each is handed out once. */
-  takePiece(address: string): Uint8Array | undefined
+  takePiece(address: string): string | undefined
   /** What the page sends comes in pieces when it is long. Answers the message with its last one. */
   readPiece(piece: string): PageMessage | null
   /** The page has been left, reloaded or closed. */
@@ -22,7 +18,7 @@ export interface PageLink extends PageRef {
 
 /** `contextId` belongs to this load alone, so nothing that was meant for it can reach the next one. */
 export function createPageLink(session: Session, contextId: string): PageLink {
-  const pieces = new Map<string, Uint8Array>()
+  const pieces = new Map<string, string>()
   const goneSteps = new Set<() => void>()
   let outgoing: Delivery[] = []
   let isGone = false
@@ -41,16 +37,15 @@ export function createPageLink(session: Session, contextId: string): PageLink {
     if (!isGone) session.tell("Runtime.evaluate", { expression, uniqueContextId: contextId })
   }
 
+  /** The page fetches the pieces of a long message, so that short ones pass it on the way. */
   function pack(message: HostMessage): Delivery {
-    const text = JSON.stringify(message)
-    if (text.length < LONG_TEXT_LENGTH) return { text }
-    const bytes = Buffer.from(text)
-    const addresses: string[] = []
-    for (let start = 0; start < bytes.length; start += PIECE_BYTES) {
+    const packed = inPieces(message, FROM_HOST)
+    if (typeof packed === "string") return { text: packed }
+    const addresses = Array.from(packed, (piece) => {
       const address = `${PAGE_ORIGIN}/shell/piece/${randomUUID()}`
-      pieces.set(address, bytes.subarray(start, start + PIECE_BYTES))
-      addresses.push(address)
-    }
+      pieces.set(address, piece)
+      return address
+    })
     return { pieces: addresses, answers: "id" in message ? message.id : undefined }
   }
 
@@ -58,7 +53,7 @@ export function createPageLink(session: Session, contextId: string): PageLink {
     get gone() {
       return isGone
     },
-    readPiece: createPieceReader(),
+    readPiece: createPieceReader<PageMessage>(FROM_PAGE),
     push: (channel, ...values) => deliver({ channel, values: withoutAbsentEnd(values) }),
     answer: deliver,
     takePiece(address) {

@@ -1,5 +1,5 @@
 import type { PageMessage } from "../bridge/messages.ts"
-import { inPieces } from "../bridge/pieces.ts"
+import { FROM_PAGE, inPieces } from "../bridge/pieces.ts"
 
 export interface Sender {
   post(message: PageMessage): void
@@ -39,7 +39,7 @@ export function createSender(sendText: (text: string) => void): Sender {
   return {
     post(message) {
       const group = groupOf(message.name)
-      const pieces = inPieces(message)
+      const pieces = inPieces(message, FROM_PAGE)
       const before = waiting.get(group)
       if (before) before.push(typeof pieces === "string" ? [pieces].values() : pieces)
       else if (typeof pieces === "string") sendText(pieces)

@@ -1,4 +1,5 @@
 import { type Delivery, type HostMessage, withoutAbsentEnd } from "../bridge/messages.ts"
+import { createPieceReader, FROM_HOST } from "../bridge/pieces.ts"
 import type { PageWire } from "../shell.ts"
 import type { Sender } from "./sender.ts"
 
@@ -89,14 +90,14 @@ function callSafely(fn: Listener, values: unknown[]): void {
 const PIECES_AHEAD = 4
 
 async function fetchMessage(addresses: readonly string[]): Promise<HostMessage> {
-  const decoder = new TextDecoder()
-  const fetchPiece = async (address: string) => (await fetch(address)).arrayBuffer()
-  const coming: Promise<ArrayBuffer>[] = []
+  const readPiece = createPieceReader<HostMessage>(FROM_HOST)
+  const fetchPiece = async (address: string) => (await fetch(address)).text()
+  const coming: Promise<string>[] = []
   let asked = 0
-  let text = ""
   while (asked < addresses.length || coming.length > 0) {
     while (asked < addresses.length && coming.length < PIECES_AHEAD) coming.push(fetchPiece(addresses[asked++]!))
-    text += decoder.decode(await coming.shift(), { stream: true })
+    const message = readPiece((await coming.shift())!)
+    if (message) return message
   }
-  return JSON.parse(text) as HostMessage
+  throw new Error("The end of an answer has not arrived.")
 }

@@ -32,7 +32,9 @@ export const shortLines: MarkedExtension = {
 
 /** A picture that is a link: such badges stand beside each other. */
 const BADGE = /^(?:\[!\[|<(?:a|img)\s)/m
-const LINE_END = /\\? *\n/g
+/** With the backslash that makes it a break, but without the last one of a folder, "P:\Forms\". */
+const END = String.raw`(?:(?<!(?:\b[a-zA-Z]:|\\\\)\S*)\\)? *\n`
+const LINE_END = new RegExp(END, "g")
 /** "(a)", "b)", "•", "✅", "Date:", "**Valid until 3 May:**", "1、" and "（一）". */
 const LABELS = [
   String.raw`\(?(?:[a-zA-Z]|[ivxIVX]+|\d{1,2})\) `,
@@ -41,7 +43,7 @@ const LABELS = [
   String.raw`\*\*[^*\n]+(?::\*\*|\*\*:) `,
   "（?[\\d一二三四五六七八九十]{1,3}[、）]",
 ]
-const BEFORE_LABEL = new RegExp(String.raw`\\? *\n(?=[ \t]*(?:${LABELS.join("|")}))`, "gu")
+const BEFORE_LABEL = new RegExp(String.raw`${END}(?=[ \t]*(?:${LABELS.join("|")}))`, "gu")
 const WIDE = /[\u2e80-\ua4cf\uac00-\ud7af\uff00-\uffef]/g
 const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00-\uffef])/g
 

@@ -35,8 +35,9 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ["nor is one on its own line", "<Name>\n<Address>", "&lt;Name&gt;<br>&lt;Address&gt;"],
   [
     "the backslashes of a path stay, those of marks don't",
-    String.raw`\\nas\_x, **P:\_a** C:\\a\\\_b, my\_file: \*`,
-    String.raw`\\nas\_x, <b>P:\_a</b> C:\a\_b, my_file: *`,
+    String.raw`**P:\_a\** C:\\a\\\_b my\_file \* \\nas\_x\
+b`,
+    String.raw`<b>P:\_a\</b> C:\a\_b my_file * \\nas\_x\<br>b`,
   ],
   [
     "a label is bold with its blank",

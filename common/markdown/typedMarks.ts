@@ -15,8 +15,8 @@ const STARRED_WORD = new RegExp(`(?<![\\p{L}\\p{N}*])${LETTERS}(?:\\*${LETTERS})
 /** With a letter in the place of each star that is no mark. */
 export const maskStars = (text: string): string => text.replace(STARRED_WORD, (word) => word.replaceAll("*", "a"))
 
-/** "**Name: **Ann", with the blank on the wrong side, and "**Name:**Ann" without one. */
-const BOLD_LABEL = /^\*\*(?!\s)([^*\n]+: ?)\*\*(?!\*)/
+/** "**Name: **Ann", with the blank on the wrong side, "**Name:**Ann" without one, and a folder, "**P:\Forms\**". */
+const BOLD_LABEL = /^\*\*(?!\s)([^*\n]+: ?|(?:[a-z]:|\\\\)[^*\n]+\\)\*\*(?!\*)/i
 
 const LINK = /^(!?\[(?:\\.|`[^`\n]*`|[^[\]\\`])*\]\()((?:[^()<>"\n]|\([^()<>"\n]*\))+)((?:"[^"\n]*")?\))/
 /** Other words in brackets, "[1](see page 3)", are none. */

@@ -17,7 +17,7 @@ const FORMULA = new RegExp(
 )
 /** Another one may follow: "$9 ($$)" is no formula. What closes one is shown at once. */
 const FIRST_DOLLAR = new RegExp(String.raw`(^|[\s(])\$+$(?<!(?=\$\$${FORMULA_TEXT})\$\$[^$]+\$+)`, "u")
-const MARKS = /\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
+const MARKS = /(?:\b[a-zA-Z]:|\\)\\[^\s*`]+|\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
 
 /**
  * What a text that is still being written looks like once its last words are complete: bold text is bold from its first
@@ -44,7 +44,7 @@ function withClosedMarks(text: string): string {
   const open: string[] = []
   let end = text.length
   for (const { 0: mark, index } of maskStars(text).matchAll(MARKS)) {
-    if (mark.startsWith("\\")) continue
+    if (mark.includes("\\")) continue
     const before = text[index - 1] ?? " "
     const after = text[index + mark.length]
     const opened = open.lastIndexOf(mark)

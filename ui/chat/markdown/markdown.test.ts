@@ -47,6 +47,7 @@ const unfinished: readonly [name: string, text: string, drawn: string][] = [
   ["a table comes with its first line of dashes", "x\n\n| a | b |\n|--", "x\n\n"],
   ["rows of a table come as they are written", "| a |\n|---|\n| b", "| a |\n|---|\n| b"],
   ["a label ends with its blank", "**Name: **Ann", "**Name: **Ann"],
+  ["a mark behind a folder closes", "`P:\\a\\` **P:\\_b\\** c", "`P:\\a\\` **P:\\_b\\** c"],
   ["a product opens nothing", "120*60*75 *c", "120*60*75 *c*"],
   ["code is left alone", "```\na **b\n\n-", "```\na **b\n\n-"],
   ["so is indented code, whose last marks wait", "1. a\n    ```\n    b\n    ``", "1. a\n    ```\n    b"],

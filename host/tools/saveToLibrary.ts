@@ -71,7 +71,7 @@ export async function saveToLibrary(
   let saved = text
   let note = existing && !id ? UPDATED : ""
 
-  /** At the user's next message the agent knows file and title, and no longer the id. */
+  /** Agents update a document by saving its file again, and few of them pass its id. */
   async function savedBefore(): Promise<LibraryEntry | undefined> {
     for (const entry of store.list()) {
       const last = chatId && entry.sourceChatId === chatId && (await savedFiles.find(entry.id, place, undefined))

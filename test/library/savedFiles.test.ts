@@ -63,7 +63,7 @@ test("an agent that saves its file again takes nothing back that others have wri
     await answer("save_document", { path: "letter.docx", id: letter.id, made_from })
     assert.deepEqual(readFileSync(inLibrary), readFileSync(join(app.work, "letter.docx")))
     await answer("save_document", { path: "letter.docx", id: letter.id, title: "Letter" })
-    // At its next message an agent no longer knows the id.
+    // The same file under the same title is the same document.
     assert.equal((await answer("save_document", { path: "letter.docx", title: "letter" })).id, letter.id)
     const other = await answer("save_document", { path: "letter.docx", title: "Letter to the bank" })
     assert.notEqual(other.id, letter.id)

@@ -34,7 +34,7 @@ interface Saved {
 
 const CHANGED = "The document in the Library has changed since this file was saved there."
 
-const UPDATED = "Updated the document that this file was saved as before. Another title makes a document of its own."
+const UPDATED = "This has updated the document that the file belongs to. Another title makes a document of its own."
 
 /** Saves a file as a document. What others have written into that document since the last time stays there. */
 export async function saveToLibrary(
@@ -74,8 +74,10 @@ export async function saveToLibrary(
   /** Agents update a document by saving its file again, and few of them pass its id. */
   async function savedBefore(): Promise<LibraryEntry | undefined> {
     for (const entry of store.list()) {
-      const last = chatId && entry.sourceChatId === chatId && (await savedFiles.find(entry.id, place, undefined))
-      if (last && (!title || isSameName(title, last.title))) return entry
+      const isOfChat = chatId !== undefined && entry.sourceChatId === chatId
+      const last = isOfChat ? await savedFiles.find(entry.id, place, undefined) : undefined
+      const called = place === store.fileOf(entry) ? entry.title : last?.title
+      if (called !== undefined && (!title || isSameName(title, called))) return entry
     }
     return undefined
   }

@@ -65,6 +65,7 @@ test("an agent that saves its file again takes nothing back that others have wri
     await answer("save_document", { path: "letter.docx", id: letter.id, title: "Letter" })
     // The same file under the same title is the same document.
     assert.equal((await answer("save_document", { path: "letter.docx", title: "letter" })).id, letter.id)
+    assert.equal((await answer("save_document", { path: inLibrary })).id, letter.id)
     const other = await answer("save_document", { path: "letter.docx", title: "Letter to the bank" })
     assert.notEqual(other.id, letter.id)
     await answer("write_file", { path: "own.md", content: "Own" })

@@ -66,7 +66,7 @@ test("opens a page, shows it and numbers its controls", async () => {
     shot_truncated: false,
   })
   assert.match(screenshot as string, /^data:image\/png;base64,iVBOR/)
-  const controls = marks as { n: number; text: string }[]
+  const controls = marks as { n: number; text: string; x: number; y: number }[]
   assert.deepEqual(
     controls.map(({ text }) => text),
     [
@@ -80,14 +80,19 @@ test("opens a page, shows it and numbers its controls", async () => {
       "Newsletter",
     ],
   )
-  const [clicked, named, first] = await act([
+  const { x, y } = controls[2]!
+  const [clicked, named, first, placed, , typed] = await act([
     { type: "click", mark: 1 },
     { type: "hover", mark: 0, text: "Twice" },
     { type: "hover", mark: 0, text: "Sign in" },
+    { type: "hover", mark: 0, text: "", x, y },
+    { type: "click", mark: 4 },
+    { type: "type", mark: 0, selector: "", text: "", value: "new" },
   ])
   assert.deepEqual([clicked?.target, await said()], ["Sign in", "signed in"])
   // Some models fill in all fields, with 0 for no number.
-  assert.deepEqual([named?.target, first?.target], ["Twice", "Sign in to continue"])
+  assert.deepEqual([named?.target, first?.target, placed?.target], ["Twice", "Sign in to continue", "Twice"])
+  assert.equal(typed?.label, "new Note")
 })
 
 test("takes pictures of a whole page", async () => {

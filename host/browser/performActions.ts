@@ -75,7 +75,9 @@ export async function performActions(
     let outcome: Outcome
     try {
       const isFirst = results.every((result) => LOOKING.includes(asText(result.action)))
-      outcome = await runStep(name as keyof typeof BROWSER_STEPS, step, { page, viewport, hooks, stop, isFirst })
+      const isAfterClick = results.at(-1)?.action === "click"
+      const place = { page, viewport, hooks, stop, isFirst, isAfterClick }
+      outcome = await runStep(name as keyof typeof BROWSER_STEPS, step, place)
     } catch (error) {
       outcome = failed(stop.aborted ? "the user pressed Stop during this step" : messageOf(error))
     }
@@ -147,6 +149,8 @@ interface Place {
   readonly stop: AbortSignal
   /** No step of this call has changed anything yet. */
   readonly isFirst: boolean
+  /** Letters may be for what was clicked. */
+  readonly isAfterClick: boolean
 }
 
 /** A step that is new here needs its line in the list by which steps are judged. */
@@ -356,7 +360,7 @@ async function typeStep(step: JsonRecord, place: Place): Promise<Outcome> {
   const value = typedText(step)
   if (value.length > MAX_TYPE_LEN) return { ...failed(TOO_LONG), atOnce: true }
   const submit = wantsSubmit(step)
-  const request = { do: "type", target: fieldOf(step), value, clear: step.clear !== false, submit } as const
+  const request = { do: "type", target: typedInto(step, place), value, clear: step.clear !== false, submit } as const
   const answer = answered(await onceThere(place, request))
   if (answer.byKeys) return keysStep({ ...step, clear: true }, place)
   // An editor has no form that could be sent: Enter is left to it.
@@ -375,7 +379,7 @@ async function keysStep(step: JsonRecord, place: Place): Promise<Outcome> {
   const { page, hooks, stop } = place
   const text = typedText(step)
   if (text.length > MAX_TYPE_LEN) return { ...failed(TOO_LONG), atOnce: true }
-  const target = fieldOf(step)
+  const target = typedInto(step, place)
   if (!isNamed(target)) await checkFocus(place)
   const field = await onceThere(place, { do: "focus", target, clear: step.clear === true })
   if (!field.ok) return { ...failed(asText(field.error) || "element not found"), atOnce: true }
@@ -421,7 +425,7 @@ async function pressStep(step: JsonRecord, place: Place): Promise<Outcome> {
   return { ok: true, key }
 }
 
-const typedText = ({ text, value }: JsonRecord) => asText(text ?? value)
+const typedText = ({ text, value }: JsonRecord) => asText(text) || asText(value)
 const wantsSubmit = ({ submit, enter }: JsonRecord) => Boolean(submit || enter)
 
 // ---- time and history ----
@@ -467,7 +471,7 @@ const meant = (target: Target, x: unknown, y: unknown): MeantControl =>
 const dropOf = (step: JsonRecord): Target => ({
   selector: asText(step.to_selector),
   text: asText(step.to_text),
-  mark: step.to_mark,
+  mark: markBeside(step.to_mark, step.to_x, step.to_y),
 })
 
 /** Typing steps name their field by `match`, because `text` is what they type. */
@@ -476,7 +480,21 @@ const fieldOf = ({ selector, match, mark }: JsonRecord): Target => ({
   text: asText(match),
   mark,
 })
-const targetOf = (step: JsonRecord): Target => ({ ...fieldOf(step), text: asText(step.text || step.match) })
+const targetOf = (step: JsonRecord): Target => ({
+  ...fieldOf(step),
+  text: asText(step.text || step.match),
+  mark: markBeside(step.mark, step.x, step.y),
+})
+
+/** Some models fill in all fields: a 0 beside a place is no number. */
+const markBeside = (mark: unknown, x: unknown, y: unknown) =>
+  Number(mark) === 0 && (Number(x) || Number(y)) ? undefined : mark
+
+/** And beside an empty name it is none where a field has just been clicked. */
+const typedInto = (step: JsonRecord, { isAfterClick }: Place): Target => ({
+  ...fieldOf(step),
+  isClicked: isAfterClick && step.selector === "" && !step.match && Number(step.mark) === 0,
+})
 
 const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
 const isNamed = (target: Target) => Boolean(target.selector || target.text) || hasMark(target)

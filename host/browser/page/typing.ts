@@ -61,7 +61,8 @@ function heldBy(element: HTMLElement): PageAnswer {
 }
 
 function findWritable(target: Target): HTMLElement {
-  const element = isNamed(target) ? findField(target) : focusedField()
+  const clicked = target.isClicked ? focusedField() : null
+  const element = clicked ?? (isNamed(target) ? findField(target) : focusedField())
   if (!element) throw new NotFound("needs a `selector`, a `match` or a `mark`: no field has the focus")
   const isReadOnly = isField(element) && element.readOnly
   const why = element.matches(SWITCHED_OFF) ? "disabled." : isReadOnly ? READ_ONLY : ""

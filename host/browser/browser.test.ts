@@ -224,6 +224,9 @@ test("a number and a place stand for whom they stood for in the picture", async 
   for (const step of steps) {
     assert.match((await act([step]))[0]?.error ?? "", /was "Ben .* and is "Ann .* by now/)
   }
+  // Beside a single button words may change, and are told.
+  const [approved] = await act([{ type: "click", mark: numbered.find(({ text }) => text === "Approve")!.n }])
+  assert.match(String(approved?.changed), /picture "Ann asks .* pressed "New asks/)
   await act([{ type: "click", mark: numbered.find(({ text }) => text === "Receive")!.n }])
   assert.equal(await said(), "deleted Ben,deleted Ben,")
 })

@@ -220,7 +220,7 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
     const button = name === "right_click" || step.button === "right" ? "right" : "left"
     await showCursor(hooks, found, true)
     const isDone = await nativeClick(page, found, button, name === "double_click" ? 2 : 1)
-    const { others } = found
+    const { others, changed } = found
     return {
       ok: true,
       target: label,
@@ -228,6 +228,8 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
       ...(row && { row }),
       at: [found.x, found.y],
       ...(others && { others }),
+      // Later in a call the agent's own steps have changed it.
+      ...(changed && place.isFirst && { changed }),
       ...(!isDone && { note: STILL_BUSY }),
     }
   }
@@ -269,6 +271,8 @@ interface Found extends Point {
   readonly row?: string
   /** It has no place on the page. */
   readonly isHidden?: boolean
+  /** A sentence on what stood beside it before. */
+  readonly changed?: string
   /** What would take a press in its place. */
   readonly coveredBy?: string
   readonly isDisabled?: boolean
@@ -317,6 +321,7 @@ async function locate(place: Place, target: Target, x: unknown, y: unknown): Pro
       tag: asText(second.tag),
       label: asText(second.label),
       row: asText(second.row),
+      changed: asText(second.changed),
       isHidden: second.isHidden === true || w === 0 || h === 0,
       coveredBy: asText(second.coveredBy),
       isDisabled: second.isDisabled === true,
@@ -333,7 +338,7 @@ async function locate(place: Place, target: Target, x: unknown, y: unknown): Pro
   if (!isInView(point, viewport)) return bare
   const met = await evalIn(page, { do: "place", ...point })
   if (!met.ok) return { ok: false, error: asText(met.error) }
-  return { ...bare, label: asText(met.label) || bare.label, row: asText(met.row) }
+  return { ...bare, label: asText(met.label) || bare.label, row: asText(met.row), changed: asText(met.changed) }
 }
 
 const isInView = ({ x, y }: Point, { width, height }: Viewport) => x >= 0 && x <= width && y >= 0 && y <= height

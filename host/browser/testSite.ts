@@ -157,13 +157,17 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
 <input placeholder="Search" oninput="setTimeout(find, 400)"> <button onclick="say('to ' + reader)">Write</button>
 <button onclick="names.unshift('New'); draw()">Receive</button>
 <button onclick="for (const age of document.querySelectorAll('i')) age.textContent = '1 minute ago, typing'">Wait</button>
+<div><i id="asks"></i> <button>Approve</button></div>
 <div id="list"></div><output></output>
 <script>
   const say = (text) => { document.querySelector("output").textContent += text + "," }
   const names = ["Ann", "Ben", "Cem"]
   let reader = "nobody"
   list.innerHTML = names.map((_, n) => "<div><b></b> <span>" + (n + 1) + " new</span> <i style='display: inline-block; width: 150px'>just now</i> <button onclick='say(\\"deleted \\" + names[" + n + "])'>Delete</button></div>").join("")
-  const draw = () => list.querySelectorAll("b").forEach((name, n) => { name.textContent = names[n] })
+  const draw = () => {
+    list.querySelectorAll("b").forEach((name, n) => { name.textContent = names[n] })
+    asks.textContent = names[0] + " asks for a day off"
+  }
   const find = () => {
     const { value } = document.querySelector("input")
     list.innerHTML = value === "Zoe" ? "<div style='cursor: pointer' onclick='reader = textContent'>Zoe</div>" : "No one"

@@ -14,7 +14,7 @@ import {
   tagOf,
 } from "./elements.ts"
 import { __find, findField, findPressed, selectAll } from "./find.ts"
-import { checkKnown, followPress, rowOf } from "./known.ts"
+import { changeBeside, checkKnown, followPress, rowOf } from "./known.ts"
 import { addPlaces, controlAround, placeAt } from "./places.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
@@ -44,6 +44,7 @@ export async function findScript(target: Target): Promise<PageAnswer> {
     ...reached,
     ...__desc(element),
     row,
+    changed: changeBeside(element),
     inView,
     isHidden,
     others: placesOf(others),
@@ -57,7 +58,9 @@ export function placeScript(x: number, y: number): PageAnswer {
   const seen = placeAt(x, y)
   if (seen) checkKnown(`the place (${x},${y})`, seen, globals.__pmrPlaces, element)
   if (element) followPress(element)
-  return element ? { ok: true, ...__desc(element), row: rowOf(element) } : { ok: true }
+  return element
+    ? { ok: true, ...__desc(element), row: rowOf(element), changed: changeBeside(element, seen) }
+    : { ok: true }
 }
 
 /** In words for the model, which may have meant another one. */

@@ -1,6 +1,6 @@
 import { faceOf, globals, NotFound, shortened, shownText } from "./elements.ts"
 import { controlsInView } from "./places.ts"
-import { formsOf, nameOf, namesIn, ownTexts, rowAround, textsIn, tidy } from "./rows.ts"
+import { formsOf, matterOf, nameOf, namesIn, ownTexts, rowAround, textsIn, tidy } from "./rows.ts"
 
 /**
  * How a control is known again. Lists keep their elements and change the words in them, so that an element may mean
@@ -16,6 +16,8 @@ export interface Known {
   /** What is around it, with what is to be read there beside the buttons. */
   readonly row: Element
   readonly texts: readonly string[]
+  /** What is to be read beside a button that stands in no row. */
+  readonly matter: string
   /** Those that no other row has, such as a name. */
   telling: readonly string[]
   /** The largest of them, as names are. */
@@ -37,6 +39,7 @@ export function know(elements: readonly Element[], before: readonly Known[] = []
   for (const [row, held] of texts) {
     for (const form of formsOf([...held.keys()])) holders.set(form, [...(holders.get(form) ?? []), row])
   }
+  const matters = new Map<Element, string>()
   return elements.map((element, n) => {
     const [row, own] = [rows[n]!, owns[n]!]
     const places = texts.get(row)!
@@ -55,6 +58,7 @@ export function know(elements: readonly Element[], before: readonly Known[] = []
       own,
       row,
       texts: held,
+      matter: row === element ? matterOf(element, matters) : "",
       telling,
       leading: words.length > 0 ? leading : telling,
     }
@@ -122,5 +126,15 @@ const seenBefore = (element: Element): readonly Known[] =>
 /** What tells a control from others that are called the same. */
 export function rowOf(element: Element, others: readonly Element[] = []): string {
   const { row } = seenBefore(element)[0] ?? know([element, ...others])[0]!
-  return row === element ? "" : shortened(tidy(shownText(row)), 100)
+  return row === element ? matterOf(element) : shortened(tidy(shownText(row)), 100)
+}
+
+/**
+ * In words for the model. Beside a button without a row totals, ages and states change all the time, and nothing tells
+ * them from the name of somebody else. So it is pressed, and the model hears what it was pressed for.
+ */
+export function changeBeside(element: Element, was = seenBefore(element).at(-1)): string {
+  const matter = matterOf(element)
+  if (!was?.matter || !matter || nameOf(was.matter) === nameOf(matter)) return ""
+  return `In the last picture "${was.matter}" stood beside it, and when it was pressed "${matter}".`
 }

@@ -1,4 +1,4 @@
-import { namesOf, parentOf, readableValue, TEXT_FIELDS } from "./elements.ts"
+import { namesOf, parentOf, readableValue, shortened, TEXT_FIELDS } from "./elements.ts"
 
 /** What is to be read on a control, and in the row of a list or table that it stands in. */
 
@@ -18,6 +18,21 @@ export function rowAround(element: Element, alike: readonly Element[], widest?: 
   }
   const row = element.matches(BUTTONS) ? element.closest(ROWS) : null
   return widest ?? (row && readTexts(row, false).size > 0 ? row : element)
+}
+
+/** What a button is about that stands in no row: the words in the nearest box that has any beside those of buttons. */
+export const matterOf = (element: Element, known = new Map<Element, string>()): string =>
+  element.matches(BUTTONS) ? wordsAround(element, known) : ""
+
+/** Each box is read only once: a hundred buttons may stand beside a large drawing. */
+function wordsAround(element: Element, known: Map<Element, string>): string {
+  const box = parentOf(element)
+  if (!box || box === document.body) return ""
+  if (!known.has(box)) {
+    const texts = [...readTexts(box, false).keys()]
+    known.set(box, texts.some(lettersOf) ? shortened(texts.join(" "), 100) : wordsAround(box, known))
+  }
+  return known.get(box)!
 }
 
 /** From the box inwards; null where the element is not in it. */

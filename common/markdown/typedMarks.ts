@@ -38,8 +38,11 @@ const windowsPath: TokenizerExtension = {
     return raw ? { type: "text", raw, text: raw } : undefined
   },
 }
-const BEHIND_DRIVE = /^\\(?!\\)[^\s*?"<>|`]*/
-const SERVER = /^\\\\[\w.-]+\\(?!\\)[^\s*?"<>|`]*/
+const REST = String.raw`\\(?!\\)[^\s*?"<>|\x60]*`
+const BEHIND_DRIVE = new RegExp(`^${REST}`)
+const SERVER = new RegExp(String.raw`^\\\\[\w.-]+${REST}`)
+/** All of such a path, for patterns that look for marks in a text. */
+export const WINDOWS_PATH = String.raw`(?:\b[a-zA-Z]:|\\\\[\w.-]+)${REST}`
 
 /**
  * Marks that people and models write though the standard does not read them: bold and struck words with a bracket or "%"

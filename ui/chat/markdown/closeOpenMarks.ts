@@ -1,4 +1,4 @@
-import { maskStars } from "../../../common/markdown/typedMarks.ts"
+import { maskStars, WINDOWS_PATH } from "../../../common/markdown/typedMarks.ts"
 import { findFences } from "../../engine/text/findFences.ts"
 import { COMMAND, FORMULA_TEXT } from "./markdownExtensions.ts"
 
@@ -17,7 +17,7 @@ const FORMULA = new RegExp(
 )
 /** Another one may follow: "$9 ($$)" is no formula. What closes one is shown at once. */
 const FIRST_DOLLAR = new RegExp(String.raw`(^|[\s(])\$+$(?<!(?=\$\$${FORMULA_TEXT})\$\$[^$]+\$+)`, "u")
-const MARKS = /(?:\b[a-zA-Z]:|\\)\\[^\s*`]+|\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/g
+const MARKS = new RegExp(`${WINDOWS_PATH}|${/\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/.source}`, "g")
 
 /**
  * What a text that is still being written looks like once its last words are complete: bold text is bold from its first

@@ -1,8 +1,9 @@
+import { WINDOWS_PATH } from "../../../common/markdown/typedMarks.ts"
 import { changeProse, INLINE_CODE } from "../../engine/text/proseOnly.ts"
 import { inlineFormula } from "./markdownExtensions.ts"
 
-/** Where nobody would take the backslash away again: inline code, a bare address, a tag. */
-const VERBATIM = `${INLINE_CODE.source}|(?:https?://|ftp://|www\\.)[^\\s<]+|<[a-zA-Z][^<>\\n]*>`
+/** Where nobody would take the backslash away again: inline code, a bare address, a path, a tag. */
+const VERBATIM = `${INLINE_CODE.source}|${WINDOWS_PATH}|(?:https?://|ftp://|www\\.)[^\\s<]+|<[a-zA-Z][^<>\\n]*>`
 /** An escaped sign is passed over, and so is the second of two dollars. */
 const VERBATIM_OR_MARK = new RegExp(`${VERBATIM}|\\\\.|\\$+`, "g")
 

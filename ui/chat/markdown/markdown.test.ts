@@ -6,7 +6,7 @@ import { parseMarkdown } from "./parseMarkdown.ts"
 const amounts: readonly [name: string, text: string, escaped: string][] = [
   ["amounts are no formulas", "$5 and $6, not $x$", "\\$5 and \\$6, not $x$"],
   ["what is escaped or doubled stays", "\\$5 $$5$$", "\\$5 $$5$$"],
-  ["inline code stays", "`$1` $2 ``a ` $3``", "`$1` \\$2 ``a ` $3``"],
+  ["inline code stays, and a path", "`$1` $2 ``a ` $3`` C:\\a$4", "`$1` \\$2 ``a ` $3`` C:\\a$4"],
   [
     "fenced code stays",
     "$1\n```sh\necho $1 `\n```\n$2\n~~~\n$3\n~~~",

@@ -55,6 +55,9 @@ test("a new routine is saved switched off, and switching it on always asks", asy
     permissionMode: "auto",
   })
 
+  const twin = await call("write_routine", { name: "inbox", prompt: "Sort it at 8", schedule: daily })
+  assert.include(twin.warning, `"Inbox" already exists (id ${created.id})`)
+
   const declined = await call("write_routine", { name: "declined", prompt: "x", schedule: daily, enabled: "true" })
   assert.include(declined, { enabled: false })
   assert.match(declined.note, /declined to switch it on/)

@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { isSameName } from "../../../common/findNamed.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
@@ -165,6 +166,7 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
   const isReworded = wordsOf(routine) !== now
   if (existing && isReworded && known.find(context, id) !== now)
     throw mustBeRead(`“${existing.name}”`, "Use list_routines.")
+  const twin = existing ? undefined : state.routines.find(({ name }) => isSameName(name, routine.name))
   await consentToRoutine(routine, existing, context)
   const saved = await state.saveRoutine(routine)
   if (!saved) {
@@ -186,6 +188,7 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
     next_run_at: isoTime(nextRunAt),
     target: targetView(saved),
     cleared: existing && unlessEmpty(clearedBy(existing, saved)),
+    warning: twin && twinWarning(twin),
     note: runModeOf(saved) === "auto" ? `${note} ${AUTO_NOTE}` : note,
   }
 }
@@ -200,6 +203,9 @@ function clearedBy(before: Routine, now: Routine): readonly string[] {
   const left: JsonRecord = clearableOf(now)
   return Object.entries(clearableOf(before)).flatMap(([name, held]) => (held && !left[name] ? name : []))
 }
+
+const twinWarning = ({ id, name }: Routine): string =>
+  `A routine named "${name}" already exists (id ${id}), and each runs on its own. If that one was meant, delete this one and call write_routine with id ${id}.`
 
 const AUTO_NOTE = `Nobody is there to approve anything during its runs, so "auto" refuses ${REFUSED_IN_AUTO}. If its job needs one of these, tell the user now: only full access allows it.`
 

@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { isSameName } from "../../../common/findNamed.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
@@ -171,5 +172,3 @@ function keptFields(former: WorkflowStep, type: WorkflowStep["type"]): Partial<W
   const { maxRounds, outputVar, outputFile, requiresApproval, docPermissions } = former
   return { maxRounds, outputVar, outputFile, requiresApproval, docPermissions }
 }
-
-export const isSameName = (a: string, b: string): boolean => a.trim().toLowerCase() === b.trim().toLowerCase()

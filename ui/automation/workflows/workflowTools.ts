@@ -1,4 +1,5 @@
 import { nanoid } from "nanoid"
+import { isSameName } from "../../../common/findNamed.ts"
 import { freeName } from "../../../common/freeName.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { Workflow, WorkflowSchedule, WorkflowStep } from "../../../common/records/automation.ts"
@@ -9,7 +10,7 @@ import { listAutomations } from "../../state/workflowSchedules.ts"
 import { type AssistantTool, type AssistantToolContext, textIn, unsavedEdits } from "../assistant/assistantTool.ts"
 import { isByHand } from "../cloud/automationForm.ts"
 import { automationContext, holdsOlderSteps, routineForWorkflow } from "../cloud/cloudRoutine.ts"
-import { buildSteps, isSameName, outputsDropped, stepsGivenUp } from "./givenSteps.ts"
+import { buildSteps, outputsDropped, stepsGivenUp } from "./givenSteps.ts"
 import { filesOfOthers } from "./outputFiles.ts"
 import {
   createWorkflowSchema,

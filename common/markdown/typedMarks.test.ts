@@ -36,8 +36,8 @@ const cases: readonly [name: string, source: string, html: string][] = [
   [
     "the backslashes of a path stay, those of marks don't",
     String.raw`**P:\_a\** C:\\a\\\_b my\_file \* \\nas\_x\
-b`,
-    String.raw`<b>P:\_a\</b> C:\a\_b my_file * \\nas\_x\<br>b`,
+D:\a\*.*, D:\*.b`,
+    String.raw`<b>P:\_a\</b> C:\a\_b my_file * \\nas\_x\<br>D:\a\*.*, D:\*.b`,
   ],
   [
     "a label is bold with its blank",

@@ -38,7 +38,8 @@ const windowsPath: TokenizerExtension = {
     return raw ? { type: "text", raw, text: raw } : undefined
   },
 }
-const REST = String.raw`\\(?!\\)[^\s*?"<>|\x60]*`
+/** With the star of "C:\Data\*.xlsx", but without the marks behind a folder in bold or struck words. */
+const REST = String.raw`\\(?!\\)(?:(?<=\\)\*(?:\.\*)?(?!\*)|(?!~~)[^\s*?"<>|\x60])*`
 const BEHIND_DRIVE = new RegExp(`^${REST}`)
 const SERVER = new RegExp(String.raw`^\\\\[\w.-]+${REST}`)
 /** All of such a path, for patterns that look for marks in a text. */

@@ -143,11 +143,14 @@ export class App {
    * holds still.
    */
   async click(target: string, { button = "left", clicks = 1 }: ClickOptions = {}): Promise<void> {
-    const place = await this.#press(target, button)
+    const { timestamp, ...place } = await this.#press(target, button)
     for (let clickCount = 2; clickCount <= clicks; clickCount++) {
       await wait(BETWEEN_CLICKS_MS)
-      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mousePressed", button, clickCount })
-      await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseReleased", button, clickCount })
+      // A busy machine takes longer, and a hand doesn't.
+      const at = timestamp + ((clickCount - 1) * BETWEEN_CLICKS_MS) / 1000
+      const event = { ...place, button, clickCount, timestamp: at }
+      await this.devtools("Input.dispatchMouseEvent", { ...event, type: "mousePressed" })
+      await this.devtools("Input.dispatchMouseEvent", { ...event, type: "mouseReleased" })
     }
   }
 
@@ -298,9 +301,10 @@ export class App {
   // ---- waiting ----
 
   /** Looks again when the target has moved away just then. `isHeld`: the button stays down. */
-  async #press(target: string, button: MouseButton, isHeld = false): Promise<Place> {
+  async #press(target: string, button: MouseButton, isHeld = false): Promise<Place & { readonly timestamp: number }> {
     for (;;) {
-      const place = await this.#find(target, "press")
+      const found = await this.#find(target, "press")
+      const place = { ...found, timestamp: Date.now() / 1000 }
       const event = { ...place, button, clickCount: 1 }
       const release = () => this.devtools("Input.dispatchMouseEvent", { ...event, type: "mouseReleased" })
       await this.devtools("Input.dispatchMouseEvent", { ...place, type: "mouseMoved" })

@@ -8,9 +8,10 @@ export function useBusy(run: () => Promise<unknown>): readonly [isBusy: boolean,
   const [isBusy, setIsBusy] = useState(false)
   const startedAt = useRef(Number.NEGATIVE_INFINITY)
   const start = () => {
-    const now = performance.now()
-    if (isBusy || now - startedAt.current < DOUBLE_CLICK_MS) return
-    startedAt.current = now
+    // When it was pressed: a busy page hears of it later.
+    const { timeStamp } = window.event ?? new Event("call")
+    if (isBusy || timeStamp - startedAt.current < DOUBLE_CLICK_MS) return
+    startedAt.current = timeStamp
     setIsBusy(true)
     void run().finally(() => setIsBusy(false))
   }

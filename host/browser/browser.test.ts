@@ -80,19 +80,20 @@ test("opens a page, shows it and numbers its controls", async () => {
       "Newsletter",
     ],
   )
-  const { x, y } = controls[2]!
-  const [clicked, named, first, placed, , typed] = await act([
+  const [, , { x, y }, search] = controls as [unknown, unknown, (typeof controls)[0], (typeof controls)[0]]
+  const [clicked, named, first, placed, , typed, typedThere] = await act([
     { type: "click", mark: 1 },
     { type: "hover", mark: 0, text: "Twice" },
     { type: "hover", mark: 0, text: "Sign in" },
     { type: "hover", mark: 0, text: "", x, y },
     { type: "click", mark: 4 },
     { type: "type", mark: 0, selector: "", text: "", value: "new" },
+    { type: "type", x: search.x, y: search.y, text: "lamps" },
   ])
   assert.deepEqual([clicked?.target, await said()], ["Sign in", "signed in"])
   // Some models fill in all fields, with 0 for no number.
   assert.deepEqual([named?.target, first?.target, placed?.target], ["Twice", "Sign in to continue", "Twice"])
-  assert.equal(typed?.label, "new Note")
+  assert.deepEqual([typed?.label, typedThere?.label], ["new Note", "lamps Search"])
 })
 
 test("takes pictures of a whole page", async () => {

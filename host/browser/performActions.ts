@@ -480,26 +480,23 @@ const dropOf = (step: JsonRecord): Target => ({
 })
 
 /** Typing steps name their field by `match`, because `text` is what they type. */
-const fieldOf = ({ selector, match, mark }: JsonRecord): Target => ({
+const fieldOf = ({ selector, match, mark, x, y }: JsonRecord): Target => ({
   selector: asText(selector),
   text: asText(match),
-  mark,
+  mark: markBeside(mark, x, y),
 })
-const targetOf = (step: JsonRecord): Target => ({
-  ...fieldOf(step),
-  text: asText(step.text || step.match),
-  mark: markBeside(step.mark, step.x, step.y),
-})
+const targetOf = (step: JsonRecord): Target => ({ ...fieldOf(step), text: asText(step.text || step.match) })
 
 /** Some models fill in all fields: a 0 beside a place is no number. */
 const markBeside = (mark: unknown, x: unknown, y: unknown) =>
   Number(mark) === 0 && (Number(x) || Number(y)) ? undefined : mark
 
-/** And beside an empty name it is none where a field has just been clicked. */
-const typedInto = (step: JsonRecord, { isAfterClick }: Place): Target => ({
-  ...fieldOf(step),
-  isClicked: isAfterClick && step.selector === "" && !step.match && Number(step.mark) === 0,
-})
+/** A place may name a field, too. And beside an empty name a 0 is no number where a field has just been clicked. */
+function typedInto(step: JsonRecord, { isAfterClick }: Place): Target {
+  const [target, x, y] = [fieldOf(step), Number(step.x), Number(step.y)]
+  if (!isNamed(target) && x + y > 0) return { ...target, at: { x, y } }
+  return { ...target, isClicked: isAfterClick && step.selector === "" && !step.match && Number(step.mark) === 0 }
+}
 
 const hasMark = ({ mark }: Target) => mark !== undefined && mark !== null && mark !== ""
 const isNamed = (target: Target) => Boolean(target.selector || target.text) || hasMark(target)

@@ -5,7 +5,6 @@ import {
   CONTROLS,
   elementAt,
   faceOf,
-  globals,
   isWithin,
   NotFound,
   nameOf,
@@ -14,8 +13,8 @@ import {
   tagOf,
 } from "./elements.ts"
 import { __find, findField, findPressed, selectAll } from "./find.ts"
-import { changeBeside, checkKnown, followPress, rowOf } from "./known.ts"
-import { addPlaces, controlAround, placeAt } from "./places.ts"
+import { changeBeside, followPress, rowOf } from "./known.ts"
+import { addPlaces, controlAt, placeAt } from "./places.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
 
@@ -51,16 +50,11 @@ export async function findScript(target: Target): Promise<PageAnswer> {
   }
 }
 
-/** What a press at this place would meet. Fails when that is no longer what somebody has seen there. */
 export function placeScript(x: number, y: number): PageAnswer {
-  const element = controlAround(elementAt(x, y))
-  if (!globals.__pmrPlaces) throw new NotFound("nothing of this page has been seen yet. Take a new screenshot.")
-  const seen = placeAt(x, y)
-  if (seen) checkKnown(`the place (${x},${y})`, seen, globals.__pmrPlaces, element)
-  if (element) followPress(element)
-  return element
-    ? { ok: true, ...__desc(element), row: rowOf(element), changed: changeBeside(element, seen) }
-    : { ok: true }
+  const element = controlAt(x, y)
+  if (!element) return { ok: true }
+  followPress(element)
+  return { ok: true, ...__desc(element), row: rowOf(element), changed: changeBeside(element, placeAt(x, y)) }
 }
 
 /** In words for the model, which may have meant another one. */

@@ -1,5 +1,5 @@
-import { boxOf, CONTROLS, elementAt, elementsIn, globals, hasHand, parentOf } from "./elements.ts"
-import { type Known, know } from "./known.ts"
+import { boxOf, CONTROLS, elementAt, elementsIn, globals, hasHand, NotFound, parentOf } from "./elements.ts"
+import { checkKnown, type Known, know } from "./known.ts"
 import type { PageAnswer } from "./requests.ts"
 
 /** What can be pressed where, for steps that name a place. */
@@ -24,6 +24,15 @@ export const placeAt = (x: number, y: number): Known | undefined =>
   globals.__pmrPlaces?.findLast(
     ({ place: { left, top, right, bottom } }) => x >= left && x <= right && y >= top && y <= bottom,
   )
+
+/** What a press at this place would meet. Fails when that is no longer what somebody has seen there. */
+export function controlAt(x: number, y: number): Element | null {
+  const element = controlAround(elementAt(x, y))
+  if (!globals.__pmrPlaces) throw new NotFound("nothing of this page has been seen yet. Take a new screenshot.")
+  const seen = placeAt(x, y)
+  if (seen) checkKnown(`the place (${x},${y})`, seen, globals.__pmrPlaces, element)
+  return element
+}
 
 export function controlsInView(): readonly Element[] {
   const elements: Element[] = []

@@ -15,6 +15,7 @@ import {
 import { exampleFor, inFormOf } from "./fieldForms.ts"
 import { findField, isNamed } from "./find.ts"
 import { checkKnown, know } from "./known.ts"
+import { controlAt } from "./places.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 
 type Field = HTMLInputElement | HTMLTextAreaElement
@@ -61,13 +62,20 @@ function heldBy(element: HTMLElement): PageAnswer {
 }
 
 function findWritable(target: Target): HTMLElement {
-  const clicked = target.isClicked ? focusedField() : null
-  const element = clicked ?? (isNamed(target) ? findField(target) : focusedField())
+  const element = fieldPointedAt(target) ?? (isNamed(target) ? findField(target) : focusedField())
   if (!element) throw new NotFound("needs a `selector`, a `match` or a `mark`: no field has the focus")
   const isReadOnly = isField(element) && element.readOnly
   const why = element.matches(SWITCHED_OFF) ? "disabled." : isReadOnly ? READ_ONLY : ""
   if (!why) return element
   throw new NotFound(`"${nameOf(element)}" takes no typing: it is ${why}`)
+}
+
+function fieldPointedAt({ at, isClicked }: Target): HTMLElement | null {
+  if (isClicked) return focusedField()
+  if (!at) return null
+  // Fails when something else stands there by now.
+  controlAt(at.x, at.y)
+  return elementAt(at.x, at.y)?.closest<HTMLElement>(TEXT_FIELDS) ?? null
 }
 
 const READ_ONLY = "read-only. If a click on it opens a calendar or a list, choose there; if not, its value is fixed."
@@ -136,7 +144,7 @@ function insertLines(_editor: HTMLElement, text: string): void {
 
 /** Without a target it is about what has the focus. */
 export async function focusScript(target: Target, clear: boolean): Promise<PageAnswer> {
-  const named = isNamed(target) ? findWritable(target) : null
+  const named = isNamed(target) || fieldPointedAt(target) ? findWritable(target) : null
   const focused = document.activeElement as HTMLElement | null
   if (named && named.tabIndex < 0 && named !== focused && named.parentElement?.contains(focused)) {
     // It stands for others in its place, and leads on to the first of them only from outside.

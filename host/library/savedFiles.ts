@@ -9,8 +9,6 @@ export interface SavedFile {
   /** Absolute. */
   readonly path: string
   readonly chatId?: string | undefined
-  /** What the chat called it. The user may have given the document another title since. */
-  readonly title: string
   /** Of the bytes that the document got. */
   readonly version: string
   /** Its words, by which changes can be told; "" when it has none. */
@@ -35,9 +33,8 @@ export function createSavedFiles(folder: string): SavedFiles {
   async function list(docId: string): Promise<SavedFile[]> {
     const stored = await readFile(recordFile(docId), "utf8").catch(() => "")
     return listOf(parseJson(stored)).map((entry) => {
-      const { path, chatId, title, version, text } = recordOf(entry)
-      const words = { title: textOf(title), text: textOf(text) }
-      return { path: textOf(path), chatId: textOf(chatId), version: textOf(version), ...words }
+      const { path, chatId, version, text } = recordOf(entry)
+      return { path: textOf(path), chatId: textOf(chatId), version: textOf(version), text: textOf(text) }
     })
   }
   return {

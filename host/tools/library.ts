@@ -10,12 +10,12 @@ const parameters = {
   "path*": text("The finished file."),
   title: text("Default: the name of the file."),
   description: textOrEmpty(),
-  id: text("A document that you saved before, to write over it."),
+  id: text("A document that you saved before, to write over it. Without it, a new one is made."),
   made_from: text("Only to save again after a refusal, which names it."),
 }
 
 const SHOWN_AS_CARD =
-  "It shows as a card; do not paste it into the chat. Fix everything in `errors` and save again with the same id. A file that this chat saves again under the same title updates its document."
+  "It shows as a card; do not paste it into the chat. Fix everything in `errors` and save again with the same id."
 
 export const saveDocument = hostTool({
   name: "save_document",

@@ -34,8 +34,6 @@ interface Saved {
 
 const CHANGED = "The document in the Library has changed since this file was saved there."
 
-const UPDATED = "This has updated the document that the file belongs to. Another title makes a document of its own."
-
 /** Saves a file as a document. What others have written into that document since the last time stays there. */
 export async function saveToLibrary(
   { path, title, description, id, made_from }: SaveArguments,
@@ -44,15 +42,16 @@ export async function saveToLibrary(
 ): Promise<Saved> {
   const { store, savedFiles, check } = getLibrary()
   const place = folder.path(path)
-  const existing = id ? store.find(id) : await savedBefore()
+  // Agents also save a document that they have changed in the Library itself.
+  const isItself = (entry: LibraryEntry) => place === store.fileOf(entry) && (!title || isSameName(title, entry.title))
+  const existing = id ? store.find(id) : store.list().find(isItself)
   if (existing && existing.kind !== kind) {
     throw new Error(`The document "${id}" is a ${existing.kind} document. Save this file as a new one.`)
   }
   const document = {
     id: existing?.id,
     kind,
-    // The user may have given it another one since.
-    title: existing ? id && title : (title ?? basename(path, extname(path))),
+    title: title ?? (existing ? undefined : basename(path, extname(path))),
     description,
     sourceChatId: chatId,
     stop,
@@ -69,18 +68,7 @@ export async function saveToLibrary(
   const version = versionOf(content)
   const last = existing && (await savedFiles.find(existing.id, place, chatId))
   let saved = text
-  let note = existing && !id ? UPDATED : ""
-
-  /** Agents update a document by saving its file again, and few of them pass its id. */
-  async function savedBefore(): Promise<LibraryEntry | undefined> {
-    for (const entry of store.list()) {
-      const isOfChat = chatId !== undefined && entry.sourceChatId === chatId
-      const last = isOfChat ? await savedFiles.find(entry.id, place, undefined) : undefined
-      const called = place === store.fileOf(entry) ? entry.title : last?.title
-      if (called !== undefined && (!title || isSameName(title, called))) return entry
-    }
-    return undefined
-  }
+  let note = ""
 
   async function contentOver(now: Buffer): Promise<string | Uint8Array> {
     const found = versionOf(now)
@@ -114,8 +102,7 @@ export async function saveToLibrary(
     contentOver,
     ...(!isOwn && { isImported: true }),
   })
-  const words = text ?? (await wordsOf(bytes, kind))
-  await savedFiles.note(entry.id, { path: place, chatId, title: title ?? entry.title, version, text: words })
+  await savedFiles.note(entry.id, { path: place, chatId, version, text: text ?? (await wordsOf(bytes, kind)) })
   return {
     entry,
     check: isTextKind(kind) ? await check(saved ?? "", kind) : await checkFile(kind, path, folder),

@@ -63,13 +63,10 @@ test("an agent that saves its file again takes nothing back that others have wri
     await answer("save_document", { path: "letter.docx", id: letter.id, made_from })
     assert.deepEqual(readFileSync(inLibrary), readFileSync(join(app.work, "letter.docx")))
     await answer("save_document", { path: "letter.docx", id: letter.id, title: "Letter" })
-    // The same file under the same title is the same document.
-    assert.equal((await answer("save_document", { path: "letter.docx", title: "letter" })).id, letter.id)
+    // A file in the Library is its document. Any other may hold the next letter by now, under the same name.
     assert.equal((await answer("save_document", { path: inLibrary })).id, letter.id)
-    const other = await answer("save_document", { path: "letter.docx", title: "Letter to the bank" })
-    assert.notEqual(other.id, letter.id)
-    await answer("write_file", { path: "own.md", content: "Own" })
-    const own = await answer("save_document", { path: "own.md" })
+    assert.notEqual((await answer("save_document", { path: "letter.docx", title: "Letter" })).id, letter.id)
+    const own = await answer("save_document", { path: "final.md" })
     const entries = await app.bridge<LibraryEntry[]>("library.list")
     assert.equal(entries.find(({ id }) => id === letter.id)?.title, "Letter")
     // Others may have written what lay in the folder, and only that.

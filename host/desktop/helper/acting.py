@@ -113,7 +113,7 @@ def close_dialogs(pid, known, has_answered):
         )
 
 
-def click(item, hwnd, x, y):
+def click(item, hwnd, x, y, is_row=False):
     """
     Sends a click to the window alone, as if the mouse were there, and answers whether it has hit the control. GTK 3 then
     carries it out by itself, and its dialogs can be used like all others.
@@ -128,18 +128,23 @@ def click(item, hwnd, x, y):
         except GLib.Error:
             return True  # It has gone with the press.
 
+    def is_chosen():
+        return has(Atspi.StateType.ARMED) or has(Atspi.StateType.SELECTED)
+
     send(target, xevent.EnterNotify, x, y)
     send(target, xevent.MotionNotify, x, y)
     is_hit = not is_entry or windows.wait_until(lambda: has(Atspi.StateType.SELECTED), HIT_S)
     if is_hit:
         send(target, xevent.ButtonPress, x, y, detail=1)
         windows.settle(hwnd)
-        is_hit = is_entry or windows.wait_until(lambda: has(Atspi.StateType.ARMED) or has(Atspi.StateType.SELECTED), HIT_S)
+        # Many rows are chosen only as the button is let go.
+        is_hit = is_entry or is_row or windows.wait_until(is_chosen, HIT_S)
         if not is_hit:
             # Let go elsewhere, a button is not pressed.
             x, y = -1, -1
             send(target, xevent.MotionNotify, x, y, state=X.Button1Mask)
         send(target, xevent.ButtonRelease, x, y, detail=1, state=X.Button1Mask)
+        is_hit = is_hit and (not is_row or windows.wait_until(is_chosen, HIT_S))
     send_back(target)
     windows.settle(hwnd)
     return is_hit

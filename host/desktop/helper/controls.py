@@ -8,10 +8,11 @@ import time
 from gi.repository import Atspi, GLib
 
 import acting
+import focusing
 import front
 from reading import View, ask, box_of, do_action, frame_of, has_gone, is_sheet, name_of, popup_of, seen_of, the_rest_last
 from reading import toolkit_of, view_within, walk
-from toolkit import CONTROLS, FIELDS, ITEMS, LISTS, MAX_CHILDREN, RADIOS, SWITCHES, State, actions_of, children, expect, has
+from toolkit import BUTTONS, CONTROLS, FIELDS, ITEMS, LISTS, MAX_CHILDREN, RADIOS, SWITCHES, State, actions_of, children, expect, has
 from toolkit import label_of, parents, pass_over, text_of
 import windows
 
@@ -20,11 +21,9 @@ MAX_HANDLES = 20_000
 READING_S = 10
 SCROLL_S = 0.5
 FOCUS_DEPTH = 5
-FOCUS_S = 3
 MAX_DESELECTED = 50
 MAX_HOLDERS = 8
 MAX_WORDS = 60
-BUTTONS = {"button", "check box", "push button", "radio button", "toggle button"}
 NUMBER_S = 1
 CELL_NAME = re.compile(r"[A-Z]{1,3}\d+")
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
@@ -221,29 +220,17 @@ def click(item, handle):
     place = None if has_gone(item) else middle_in_sight(handle)
     if not place:
         return False
-    focused = windows.active() == hwnd and focused_beside(item)
-    is_hit = acting.click(item, hwnd, *place)
+    is_row = item.get_role_name() in ITEMS
+    focused = windows.active() == hwnd and focusing.in_window(hwnd)
+    is_hit = acting.click(item, hwnd, *place, is_row)
     if focused:
-        give_back_focus(focused, hwnd)
+        focusing.give_back(focused, hwnd, is_row and handle)
     return is_hit
-
-
-def focused_in(frame):
-    """
-    From the outside in: a button may go on having the focus beside the text that gets the keys. The controls in view are
-    asked one by one, since a spreadsheet that is asked for all that have it goes through each of its cells, and freezes.
-    """
-    end = time.monotonic() + FOCUS_S
-    for item, role, states, *_ in walk(frame, 0, 1, None, ()) if frame else ():
-        if time.monotonic() > end:
-            break
-        if toolkit_of(item).has_focus(item, role, states):
-            yield item
 
 
 def caret_in(hwnd):
     """The text that has the caret in a window, and where; None when the program does not tell."""
-    focused = list(focused_in(frame_of(windows.require(hwnd))[0]))
+    focused = list(focusing.all_in(frame_of(windows.require(hwnd))[0]))
     for sheet in filter(is_sheet, focused):
         refuse_typed(sheet)
     texts = [item for item in focused if item.get_text_iface()]
@@ -278,33 +265,6 @@ def put_caret_back(item, place):
         pass_over(error)  # Not every program lets others move it.
 
 
-def focused_beside(item):
-    """What the user types into, in the window of a control, and where; None when the program does not tell."""
-    *_, frame = item, *parents(item)
-    found = next(focused_in(frame), None)
-    if not found or found == item:
-        return None
-    has_text = found.get_text_iface()
-    chosen = has_text and Atspi.Text.get_n_selections(found) > 0 and Atspi.Text.get_selection(found, 0)
-    return found, has_text and Atspi.Text.get_caret_offset(found), chosen
-
-
-def give_back_focus(focused, hwnd):
-    """A click takes it, and the user's next blank would press the button again."""
-    item, caret, chosen = focused
-    try:
-        if windows.active() != hwnd or has(item, State.FOCUSED) or has_gone(item):
-            return
-        Atspi.Component.grab_focus(item)
-        # A field that gets the focus selects its text, which the next key would replace.
-        if item.get_text_iface():
-            Atspi.Text.set_caret_offset(item, caret)
-            if chosen:
-                Atspi.Text.add_selection(item, chosen.start_offset, chosen.end_offset)
-    except GLib.Error:
-        pass  # It has gone with the click.
-
-
 def is_passed_over(handle):
     """Whether a file that was clicked is not selected while another one is."""
     item = handles[handle][0]
@@ -332,6 +292,7 @@ def select(item, handle):
     if item.get_role_name() in RADIOS:
         press(item, handle)
         return expect(lambda: has(item, State.CHECKED) or has_gone(item))
+    focusing.note_use(focusing.Focus(item), handles[handle][1], handle)
     parent, index = item.get_parent(), item.get_index_in_parent()
     holder = parent.get_parent()
     if holder and toolkit_of(holder).picks_in_open_list(holder):
@@ -421,6 +382,7 @@ def write(handle, text, replaces):
         if not Atspi.Value.set_current_value(item, float(text)):
             raise RuntimeError("the control did not take the value")
         return True
+    focusing.note_use(focusing.Focus(item), handles[handle][1], handle)
     before = text_of(item)
     place = Atspi.Text.get_caret_offset(item) if has(item, State.FOCUSED) else len(before)
     wanted = text if replaces else before[:place] + text + before[place:]

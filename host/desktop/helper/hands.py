@@ -9,6 +9,8 @@ from Xlib.ext import record, xtest
 from Xlib.protocol import rq
 
 import acting
+import controls
+import focusing
 import front
 import idle
 import keeping
@@ -30,6 +32,7 @@ _last_sent = 0.0
 _watch = None
 has_user = True  # A machine has none.
 _users_window = 0  # that was in front when steps took mouse and keyboard
+_users_focus = None  # in that window, where steps have used their keys elsewhere
 _left_open = []  # menus, by the last steps that had them
 _kept = None  # keys that the user presses while such a menu is open
 _steps_window = 0  # that is in front meanwhile
@@ -167,13 +170,16 @@ def release():
     Lets go of everything, watches no longer, and brings the user's window back. An open menu would go with that, and stays
     for the next steps until the user presses a key.
     """
-    global _kept, _left_open, _steps_window, _watch
+    global _kept, _left_open, _steps_window, _users_focus, _watch
     _watch, ended = None, _watch
+    focused, _users_focus = _users_focus, None
     try:
         let_go()
         if ended:
             ended.end()
             _left_open = [menu["hwnd"] for menu in windows.open_menus()]
+        if focused and not _left_open:
+            focusing.give_back(focused, _users_window)
     finally:
         _kept = ended.keys if ended else _kept
         if ended and _left_open and not ended.has_halted:
@@ -229,6 +235,7 @@ def close(menu, keys):
 
 def send(kind, detail=0, **place):
     global _last_sent
+    focusing.forget_use()
     if _watch and kind in (X.KeyPress, X.KeyRelease):
         _watch.own_keys.append((kind, detail))
     xtest.fake_input(display, kind, detail, **place)
@@ -283,6 +290,24 @@ def press(hwnd, keys, repeat):
         if len(codes) > 1:
             # LibreOffice does what a shortcut means only once nothing else waits, and a text that follows would overtake it.
             windows.settle(hwnd)
+
+
+def aim_keys(hwnd):
+    """Has the next ones go to what steps have used last."""
+
+    def click_on(handle):
+        move(*controls.middle(handle))
+        click("left", 1, [])
+
+    if focused := focusing.put_on_last_used(hwnd, click_on):
+        keep_focus(hwnd, focused)
+
+
+def keep_focus(hwnd, focused=None):
+    """What has it in the user's window gets it back after the steps."""
+    global _users_focus
+    if hwnd == _users_window and not _users_focus:
+        _users_focus = focused or focusing.in_window(hwnd)
 
 
 def has_halted():
@@ -378,9 +403,11 @@ def click(name, count, modifiers):
 
 
 OPERATIONS = {
+    "aimKeys": aim_keys,
     "button": button,
     "click": click,
     "holdKeys": hold_keys,
+    "keepFocus": keep_focus,
     "letKeysGo": let_keys_go,
     "move": move,
     "press": press,

@@ -8,6 +8,7 @@ import windows
 State = Atspi.StateType
 
 FIELDS = {"entry", "text", "password text", "spin button", "terminal", "document web"}
+BUTTONS = {"button", "check box", "push button", "radio button", "toggle button"}
 SWITCHES = {"check box", "check menu item", "toggle button"}
 RADIOS = {"radio button", "radio menu item"}
 ITEMS = {"icon", "list item", "page tab", "table cell", "tree item"}

@@ -92,6 +92,13 @@ def active():
     return (numbers(root, "_NET_ACTIVE_WINDOW") or [0])[0]
 
 
+def used_at(hwnd):
+    """When the user has last clicked or typed in a window, as far as its program tells."""
+    window = window_of(hwnd)
+    holders = [window, *map(window_of, numbers(window, "_NET_WM_USER_TIME_WINDOW"))]
+    return [numbers(holder, "_NET_WM_USER_TIME") for holder in holders]
+
+
 def described(hwnd):
     window = window_of(hwnd)
     size = window.get_geometry()

@@ -130,6 +130,10 @@ export interface ScreenDriver {
   move(x: number, y: number): Promise<void>
   button(button: Button, isDown: boolean): Promise<void>
   click(button: Button | Wheel, count: number, modifiers: readonly string[]): Promise<void>
+  /** Before keys that name no control: they are for what steps have used last, also where that took no focus. */
+  aimKeys(hwnd: number): Promise<void>
+  /** In the user's own window, what has the focus now gets it back after the steps. */
+  keepFocus(hwnd: number): Promise<void>
   press(hwnd: number, keys: readonly string[], repeat: number): Promise<void>
   holdKeys(hwnd: number, keys: readonly string[]): Promise<void>
   letKeysGo(): Promise<void>

@@ -100,6 +100,46 @@ test("what the user types stays in their field while the agent uses the buttons 
   assert.isTrue((await dragged)[0]?.ok)
 })
 
+test("keys go to the row or the field that the agent has used last, and those of the user to theirs", async (context) => {
+  const { display, done, read } = await openDesktop(context)
+  const code = `import gi
+gi.require_version("Gtk", "3.0")
+from gi.repository import Gtk
+def say(*words): print(*words, flush=True)
+def field(name):
+    entry = Gtk.Entry()
+    entry.get_accessible().set_name(name)
+    entry.connect("activate", lambda entry: say(name, entry.get_text()))
+    return entry
+def press(_, event):
+    if event.string == chr(127): say("deleted", people.get_selected_row().get_child().get_label())
+box, people = Gtk.VBox(), Gtk.ListBox()
+for name in ("Anna", "Ben"): people.add(Gtk.Label(label=name))
+people.connect("row-activated", lambda _, row: say("opened", row.get_child().get_label()))
+people.connect("key-press-event", press)
+for part in (field("Note"), field("Street"), people): box.add(part)
+Gtk.Window(title="People", child=box, default_width=300).show_all()
+Gtk.main()`
+  const said: string[] = []
+  const program = display.start("/usr/bin/python3", "-c", code)
+  program.stdout?.on("data", (text) => said.push(...String(text).trim().split("\n")))
+  await display.window("People")
+  const { Note } = await read("People")
+  await display.run("xdotool", "mousemove", String(Note?.x), String(Note?.y), "click", "1", "type", "my")
+  const steps = [
+    { type: "click", name: "Ben" },
+    { type: "press", key: "Delete" },
+    { type: "type", name: "Street", text: "Main" },
+    { type: "press", key: "Return" },
+  ]
+  for (const step of steps) {
+    await done([step], { ...mouse, window: "People" })
+    await display.run("xdotool", "type", "s")
+  }
+  await eventually(async () => assert.equal((await read("People")).Note?.value, "myssss"))
+  assert.deepEqual(said, ["opened Ben", "deleted Ben", "Street Main"])
+})
+
 test("the user's window stays in front while a program behind it opens menus and dialogs", async (context) => {
   const { display, act, done, read } = await openDesktop(context)
   const bank = await openForm(display, "bank", "Bank portal", 600)

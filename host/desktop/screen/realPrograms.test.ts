@@ -57,9 +57,10 @@ async function openOffice(
 test("each value for a spreadsheet lands in its own cell, and an empty one empties that cell alone", async (context) => {
   needs(context, OFFICE)
   const desktop = await openDesktop(context)
-  const { act, done, read } = desktop
+  const { act, display, done, read } = desktop
   await openOffice(desktop, "Figures.fods", SHEET)
   const options = { window: "Figures", allow_mouse: true }
+  await display.run("xdotool", "key", "--delay", "40", "Down", "Down", "Down", "Down")
   const results = await done(
     [
       { type: "set_value", name: "A3", text: "412.50" },
@@ -78,12 +79,13 @@ test("each value for a spreadsheet lands in its own cell, and an empty one empti
     results.flatMap(({ value }) => value ?? []),
     ["412.5", "893.2", "1305.7", "", "8", "10", ""],
   )
+  await display.run("xdotool", "key", "--delay", "40", "A", "n", "Return")
   const cells = Object.values(await read("Figures", { max: 600 })).filter(
     ({ type, value }) => type === "table cell" && value,
   )
   assert.deepEqual(
     cells.map(({ name, value }) => `${name} ${value}`),
-    ["A1 10", "B1 20", "A2 10", "C2 8", "A3 412.5", "B3 893.2", "C3 1305.7", "D3 open"],
+    ["A1 10", "B1 20", "A2 10", "C2 8", "A3 412.5", "B3 893.2", "C3 1305.7", "D3 open", "A5 An"],
   )
   const [refused] = await act([{ type: "set_value", name: "D3", text: "sent" }], options)
   assert.include(refused?.error, '"D3" holds "open"')

@@ -193,7 +193,8 @@ async function holdKey(batch: Batch, step: JsonRecord): Promise<undefined> {
 async function takeKeyboard(batch: Batch, step: JsonRecord): Promise<number> {
   const { window, control } = await batch.aim(step)
   await batch.takeInput(step, window)
-  if (control && !(await batch.desktop.hasFocus(control)))
+  if (!control) await batch.driver.aimKeys(window.hwnd)
+  else if (!(await batch.desktop.hasFocus(control)))
     await batch.inPause(() => batch.driver.use(enabled(control).handle, "focus"))
   return window.hwnd
 }

@@ -162,10 +162,13 @@ export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonReco
 async function enterField(batch: Batch, step: JsonRecord, target: Target): Promise<void> {
   await batch.takeInput(step, target.window)
   const { control } = target
+  // Else their next word would go over the value.
+  if (control?.type === CELL) await batch.driver.keepFocus(target.window.hwnd)
   // One that is written in grows over those beside it, and would take a click that is meant for them.
   if (control?.type === CELL && (await takesFocus(batch, control))) return
+  if (!control && !target.point) return batch.driver.aimKeys(target.window.hwnd)
   // A click would move the caret and end the selection.
-  if (control ? await batch.desktop.hasFocus(control) : !target.point) return
+  if (control && (await batch.desktop.hasFocus(control))) return
   await batch.point(step, target)
   await batch.driver.click("left", 1, [])
   // Other controls hand the focus on to a part of theirs.

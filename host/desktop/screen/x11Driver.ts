@@ -46,6 +46,7 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
 
   return {
     activate: ask("activate"),
+    aimKeys: ask("aimKeys"),
     beginStart: ask("beginStart"),
     beside: ask("beside"),
     button: ask("button"),
@@ -66,6 +67,7 @@ export function createX11Driver(startHelper: () => Promise<Program>): ScreenDriv
     isInMenu: ask("isInMenu"),
     isPassedOver: ask("isPassedOver"),
     isTerminal: ask("isTerminal"),
+    keepFocus: ask("keepFocus"),
     layout: ask("layout"),
     letKeysGo: undo("letKeysGo"),
     menus: ask("menus"),

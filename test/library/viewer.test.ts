@@ -275,16 +275,20 @@ test("what was entered in a document stays until its reader wants the newer one"
   await app.waitUntil(`said.join() === "14,"`)
   // They stay at the tab or slide that they have come to.
   const slides = (total: number) =>
-    `<body>${SAY}<a href="#two" style="position: fixed; inset: 30%">Two</a><script>
-      setInterval(() => say([${total}, location.hash]), 50)
+    `<body style="height: 300vh">${SAY}<a href="#two" style="position: fixed; inset: 30%">Two</a><script>
+      onhashchange = () => scrollTo(0, 0)
+      setInterval(() => say([${total}, location.hash, scrollY > 0]), 50)
     </script></body>`
-  await app.page(`addEventListener("message", ({ data }) => { if (data?.hash) window.slide = data.hash }); 1`)
+  await app.page(
+    `addEventListener("message", ({ data }) => { if (data?.hash && data.y > 0) window.slide = data.hash }); 1`,
+  )
   writeFileSync(join(app.userData, "library", entry.file), slides(15))
-  await app.waitUntil(`said.join() === "15,"`)
+  await app.waitUntil(`said.join() === "15,,false"`)
   await app.click(".doc-frame iframe")
+  await app.press("End")
   await app.waitUntil(`window.slide === "#two"`)
   writeFileSync(join(app.userData, "library", entry.file), slides(16))
-  await app.waitUntil(`said.join() === "16,#two"`)
+  await app.waitUntil(`said.join() === "16,#two,true"`)
   await leave()
 })
 

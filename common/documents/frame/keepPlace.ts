@@ -52,17 +52,17 @@ function hear({ source, data }: MessageEvent): void {
   if (data.hash || data.y > 0 || parts.length > 0) restore(Number(data.y) || 0, parts)
 }
 
-/** The page may still be growing, so it is tried again until the place can be reached. */
+/** The page may still be growing, or on its way to its tab, so it is tried again until it stays at the place. */
 function restore(y: number, parts: readonly [place: string, top: number][]): void {
   restoring++
   const tryIt = (tries: number) => {
-    window.scrollTo(0, y)
+    window.scrollTo({ top: y, behavior: "instant" })
     const reached = parts.map(([place, top]) => {
       const part = document.querySelector(place)
-      part?.scrollTo({ top })
+      part?.scrollTo({ top, behavior: "instant" })
       return part !== null && Math.abs(part.scrollTop - top) <= 2
     })
-    const isThere = Math.abs(pageTop() - y) <= 2 && reached.every(Boolean)
+    const isThere = tries > 1 && Math.abs(pageTop() - y) <= 2 && reached.every(Boolean)
     if (!isThere && tries < MAX_TRIES) setTimeout(tryIt, RETRY_MS, tries + 1)
     else setTimeout(() => restoring--, QUIET_AFTER_MS)
   }

@@ -49,6 +49,7 @@ D:\a\*.*, D:\*.b`,
   ["scripts with blanks keep the standard", "x~~(a)~~b ~~old~~ ~new~", "x~~(a)~~b <del>old</del> <del>new</del>"],
   ["other stars stay", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別", "5 * 2, 2 ** 3, a_b_c, 価格*は税込。*送料別"],
   ["a file may have blanks in its name", "[a](My files/b (1).pdf)", '<a href="My%20files/b%20(1).pdf">a</a>'],
+  ["and lie on a drive", String.raw`[a](P:\_b c\d)`, '<a href="P:%5C_b%20c%5Cd">a</a>'],
   ["and a title behind it", '![a](b c.png "d e.f")', '<img src="b%20c.png" alt="a" title="d e.f">'],
   ["words in brackets are no file", "[1](see page 3), [x](z. B. hier)", "[1](see page 3), [x](z. B. hier)"],
 ]

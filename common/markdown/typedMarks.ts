@@ -44,6 +44,7 @@ const BEHIND_DRIVE = new RegExp(`^${REST}`)
 const SERVER = new RegExp(String.raw`^\\\\[\w.-]+${REST}`)
 /** All of such a path, for patterns that look for marks in a text. */
 export const WINDOWS_PATH = String.raw`(?:\b[a-zA-Z]:|\\\\[\w.-]+)${REST}`
+const IS_PATH = new RegExp(`^${WINDOWS_PATH}`)
 
 /**
  * Marks that people and models write though the standard does not read them: bold and struck words with a bracket or "%"
@@ -81,9 +82,12 @@ export const typedMarks: MarkedExtension = {
       return { type: "del", raw: `~~${inner}~~`, text: inner, tokens: this.lexer.inlineTokens(inner) }
     },
     link(text) {
-      const [raw, label, address = "", end] = LINK.exec(text) ?? []
-      if (!raw || !SPACED_FILE.test(address.trim())) return false
-      const link = Tokenizer.prototype.link.call(this, `${label}<${address.trim()}> ${end}`)
+      const [raw, label, written = "", end] = LINK.exec(text) ?? []
+      const address = written.trim()
+      const isPath = IS_PATH.test(address)
+      if (!raw || !(isPath || SPACED_FILE.test(address))) return false
+      const whole = isPath ? address.replaceAll("\\", "\\\\") : address
+      const link = Tokenizer.prototype.link.call(this, `${label}<${whole}> ${end}`)
       return link ? { ...link, raw } : false
     },
   },

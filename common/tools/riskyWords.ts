@@ -13,7 +13,7 @@ const SENDING =
   "post (?:a |my )?(?:comment|message|reply)|forward (?:e-?mail|message)|share publicly"
 
 /** Both, but as common in what people write and read about: "Your order", "Post office", "Pay rent". */
-const TOPICS = "pay|post|purchase(?! order)|buy|order|transfer|archive|reply|forward|share|invite|checkout"
+const TOPICS = "approve|pay|post|purchase(?! order)|buy|order|transfer|archive|reply|forward|share|invite|checkout"
 
 /**
  * The same as it stands on buttons elsewhere: a row for each meaning, with German, French, Spanish, Portuguese, Italian,
@@ -48,6 +48,7 @@ archivieren | archiver | archivar | arquivar | archivia | archiveren|archiveer |
 beantworten|^antworten(?: an| mit| und|$)|(?:allen|direkt|jetzt|privat) antworten | répondre | ^responder|contestar | ^responder | rispondi | beantwoorden|^antwoorden$|allen antwoorden | odpowiedz
 weiterleiten | transférer|faire suivre | reenviar | encaminhar|reencaminhar | inoltra | doorsturen | przekaż|prześlij dalej
 (?<!ansicht |fenster |spalte |zellen? )teilen|freigeben | partager | compartir | partilhar|compartilhar | condividi | delen|^deel$|^deel (?:dit|deze|document|link|met|via) | udostępnij
+genehmigen | approuver | aprobar | aprovar | approva | goedkeuren | zatwierdź(?! (?:\\S+ )?wyb)
 einladen | inviter | invitar | convidar | invita | uitnodigen|^nodig (?:.* )?uit$ | zaproś
 `)
 

@@ -43,7 +43,7 @@ function browserStep(step: Step): string {
   if (type === "type" || type === "fill" || type === "keys") {
     const verb = type === "keys" ? "type (keystrokes)" : "type"
     const field = called(step._control, step.mark, [step.selector, step.match]) || "the field"
-    return `${verb} "${worded(step.text ?? step.value)}" into ${field}${step.submit || step.enter ? " + submit" : ""}`
+    return `${verb} "${worded(step.text || step.value)}" into ${field}${step.submit || step.enter ? " + submit" : ""}`
   }
   if (type === "drag") {
     const drop = called(step._control.drop, step.to_mark, [step.to_selector, step.to_text], step.to_x, step.to_y)

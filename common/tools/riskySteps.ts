@@ -120,7 +120,7 @@ function isRisky(
     case "press":
       return isRiskyControl(asText(step.key)) || namesRisk(names, control)
     case "type": {
-      const sends = step.submit || step.enter || (type === "keys" && /[\r\n]/.test(asText(step.text ?? step.value)))
+      const sends = step.submit || step.enter || (type === "keys" && /[\r\n]/.test(asText(step.text || step.value)))
       return Boolean(sends) && namesRisk(names, control)
     }
     case "drop":

@@ -74,7 +74,7 @@ test.each([
   ["app__gmail__send", { to: "a@b.example", _places: "x" }, "To: a@b.example\n_places: x"],
   [
     "browser_act",
-    { actions: [{ type: "keys", text: "hello", match: "Search", submit: true }] },
+    { actions: [{ type: "keys", text: "", value: "hello", match: "Search", submit: true }] },
     'type (keystrokes) "hello" into Search + submit',
   ],
   [

@@ -230,6 +230,13 @@ test("a number and a place stand for whom they stood for in the picture", async 
   assert.match(String(approved?.changed), /picture "Ann asks .* pressed "New asks/)
   await act([{ type: "click", mark: numbered.find(({ text }) => text === "Receive")!.n }])
   assert.equal(await said(), "deleted Ben,deleted Ben,")
+  // A press may put a field in the place of what was there.
+  const { x, y } = numbered.find(({ text }) => text === "Untitled")!
+  const [, typed] = await act([
+    { type: "click", x, y },
+    { type: "type", x, y, text: "Plan" },
+  ])
+  assert.equal(typed?.label, "Plan Title")
 })
 
 const changes: readonly [name: string, requests: string, pressed: string][] = [

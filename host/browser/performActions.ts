@@ -76,7 +76,8 @@ export async function performActions(
     try {
       const isFirst = results.every((result) => LOOKING.includes(asText(result.action)))
       const isAfterClick = results.at(-1)?.action === "click"
-      const place = { page, viewport, hooks, stop, isFirst, isAfterClick }
+      const pressedAt = results.findLast(({ at }) => at)?.at
+      const place = { page, viewport, hooks, stop, isFirst, isAfterClick, pressedAt }
       outcome = await runStep(name as keyof typeof BROWSER_STEPS, step, place)
     } catch (error) {
       outcome = failed(stop.aborted ? "the user pressed Stop during this step" : messageOf(error))
@@ -151,6 +152,8 @@ interface Place {
   readonly isFirst: boolean
   /** Letters may be for what was clicked. */
   readonly isAfterClick: boolean
+  /** Where this call has pressed last. */
+  readonly pressedAt: unknown
 }
 
 /** A step that is new here needs its line in the list by which steps are judged. */
@@ -172,7 +175,8 @@ async function runStep(name: keyof typeof BROWSER_STEPS, step: JsonRecord, place
       return keysStep(step, place)
     case "select": {
       const value = asText(step.value) || asText(step.option)
-      return answered(await onceThere(place, { do: "select", target: targetOf(step), value }))
+      const target = { ...targetOf(step), mark: step.mark }
+      return answered(await onceThere(place, { do: "select", target, value }))
     }
     case "press":
     case "key":
@@ -492,9 +496,10 @@ const markBeside = (mark: unknown, x: unknown, y: unknown) =>
   Number(mark) === 0 && (Number(x) || Number(y)) ? undefined : mark
 
 /** A place may name a field, too. And beside an empty name a 0 is no number where a field has just been clicked. */
-function typedInto(step: JsonRecord, { isAfterClick }: Place): Target {
+function typedInto(step: JsonRecord, { isAfterClick, pressedAt }: Place): Target {
   const [target, x, y] = [fieldOf(step), Number(step.x), Number(step.y)]
-  if (!isNamed(target) && x + y > 0) return { ...target, at: { x, y } }
+  // What was pressed there may have opened its field elsewhere.
+  if (!isNamed(target) && x + y > 0) return { ...target, at: { x, y }, isClicked: `${pressedAt}` === `${[x, y]}` }
   return { ...target, isClicked: isAfterClick && step.selector === "" && !step.match && Number(step.mark) === 0 }
 }
 

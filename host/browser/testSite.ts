@@ -158,6 +158,7 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
 <button onclick="names.unshift('New'); draw()">Receive</button>
 <button onclick="for (const age of document.querySelectorAll('i')) age.textContent = '1 minute ago, typing'">Wait</button>
 <div><i id="asks"></i> <button>Approve</button></div>
+<button onclick="this.outerHTML = '<input id=plan aria-label=Title>'; plan.focus()">Untitled</button>
 <div id="list"></div><output></output>
 <script>
   const say = (text) => { document.querySelector("output").textContent += text + "," }

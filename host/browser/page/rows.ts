@@ -27,7 +27,8 @@ export const matterOf = (element: Element, known = new Map<Element, string>()): 
 /** Each box is read only once: a hundred buttons may stand beside a large drawing. */
 function wordsAround(element: Element, known: Map<Element, string>): string {
   const box = parentOf(element)
-  if (!box || box === document.body) return ""
+  // What lies below a bar of buttons is not about them.
+  if (!box || box === document.body || element.matches("header, nav")) return ""
   if (!known.has(box)) {
     const texts = [...readTexts(box, false).keys()]
     known.set(box, texts.some(lettersOf) ? shortened(texts.join(" "), 100) : wordsAround(box, known))

@@ -71,11 +71,12 @@ function findWritable(target: Target): HTMLElement {
 }
 
 function fieldPointedAt({ at, isClicked }: Target): HTMLElement | null {
-  if (isClicked) return focusedField()
-  if (!at) return null
+  const clicked = isClicked ? focusedField() : null
+  if (clicked || !at) return clicked
   // Fails when something else stands there by now.
   controlAt(at.x, at.y)
-  return elementAt(at.x, at.y)?.closest<HTMLElement>(TEXT_FIELDS) ?? null
+  const hit = elementAt(at.x, at.y)
+  return hit?.closest<HTMLElement>(TEXT_FIELDS) ?? hit?.closest("label")?.control ?? null
 }
 
 const READ_ONLY = "read-only. If a click on it opens a calendar or a list, choose there; if not, its value is fixed."

@@ -91,6 +91,11 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
   const closeOverlay = () => setOverlay(null)
   const { CoEditor, ShareDocDialog } = views
   const session = collab?.session
+  const sourceBefore = useRef<string>(undefined)
+  const openSource = (part: "coedit" | "coedit-history") => {
+    sourceBefore.current = session?.ytext.toString()
+    setOverlay(part)
+  }
   // A document of this computer has contents from before its upload, and its own restore points for all of them.
   const hasSharedHistory = Boolean(session) && !isLocal
   return (
@@ -114,12 +119,12 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
           void refresh({ manual: true })
           void collab?.fetchShared()
         }}
-        onCoEdit={() => setOverlay("coedit")}
+        onCoEdit={() => openSource("coedit")}
         onShare={() => setOverlay("share")}
         hasSharedHistory={hasSharedHistory}
         onVersions={
           hasSharedHistory || getBridge()?.library?.versions
-            ? () => setOverlay(hasSharedHistory ? "coedit-history" : "versions")
+            ? () => (hasSharedHistory ? openSource("coedit-history") : setOverlay("versions"))
             : undefined
         }
         onDelete={
@@ -174,7 +179,7 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
           onClose={closeOverlay}
           onRestored={() => {
             closeOverlay()
-            void refresh()
+            void refresh({ manual: true })
             if (collab) void publishChange(collab)
           }}
         />
@@ -187,7 +192,8 @@ export function DocViewer({ doc, onClose, collab, remoteVersion = 0, isLocal = f
           initialHistoryOpen={overlay === "coedit-history"}
           onClose={() => {
             closeOverlay()
-            void refresh()
+            // Who has changed the source wants to see that. Who has only looked at it keeps what they do in the page.
+            void refresh({ manual: session.ytext.toString() !== sourceBefore.current })
           }}
         />
       )}

@@ -33,7 +33,7 @@ export const shortLines: MarkedExtension = {
 /** A picture that is a link: such badges stand beside each other. */
 const BADGE = /^(?:\[!\[|<(?:a|img)\s)/m
 /** With the backslash that makes it a break, but without the last one of a folder, "P:\Forms\". */
-const END = String.raw`(?:(?<!(?:\b[a-zA-Z]:|\\\\)\S*)\\)? *\n`
+const END = String.raw`(?:\\(?= *\n)(?<!(?:\b[a-zA-Z]:|\\\\)\S*\\))? *\n`
 const LINE_END = new RegExp(END, "g")
 /** "(a)", "b)", "•", "✅", "Date:", "**Valid until 3 May:**", "1、" and "（一）". */
 const LABELS = [

@@ -59,7 +59,8 @@ test("a dangerous call waits for the user, and runs once it is allowed", async (
 
 test("a question is answered on its card, and the answer is drawn", async () => {
   await say("Report, please.")
-  await app.click("Table")
+  await app.click("Table", { clicks: 2 })
+  assert.equal(await app.page("String(getSelection())"), "")
   await app.click("Send answer")
   await app.waitFor("milk")
   assert.deepEqual(await words(".prose td"), ["milk", "2"])
@@ -88,7 +89,7 @@ test("a changed message goes on in a fork, and the chat stays as it was", async 
   const said = await words(".bubble")
   await app.page(`document.querySelector(".transcript").scrollTop = 0`)
   await app.hover(".bubble")
-  await app.click("Edit")
+  await app.click("Edit", { clicks: 2 })
   await app.type(" Now")
   await app.click("Send as a fork")
   await app.waitFor("Fine.")

@@ -1,8 +1,8 @@
 import { MessageCircleQuestionMark, Pencil } from "lucide-react"
-import { useId } from "react"
+import { type MouseEvent, useId, useRef } from "react"
 import type { AgentQuestion } from "../../../common/records/chat.ts"
 import { formatQuestionAnswers } from "../../engine/tools/questionAnswers.ts"
-import { Button } from "../../kit/index.ts"
+import { Button, DOUBLE_CLICK_MS } from "../../kit/index.ts"
 import { messageAuthor } from "../../state/messageAuthor.ts"
 import { useAppStore } from "../../state/store.ts"
 import { messageKey } from "../../state/unsaved/unsaved.ts"
@@ -76,6 +76,14 @@ interface QuestionFieldsProps {
 function QuestionFields({ question, chosen, typed, enabled, onChoose, onType }: QuestionFieldsProps) {
   const group = useId()
   const { header, options, multiSelect } = question
+  const firstPress = useRef(Number.NEGATIVE_INFINITY)
+  /** The second press of a double click would take back what the first one has chosen. */
+  const pressOnce = (event: MouseEvent) => {
+    if (event.detail === 1) firstPress.current = event.timeStamp
+    if (event.detail < 2 || event.timeStamp - firstPress.current >= DOUBLE_CLICK_MS) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
   const choose = (label: string) => {
     if (!multiSelect) onChoose([label])
     else onChoose(chosen.includes(label) ? chosen.filter((other) => other !== label) : [...chosen, label])
@@ -87,7 +95,13 @@ function QuestionFields({ question, chosen, typed, enabled, onChoose, onType }: 
         {question.question}
       </legend>
       {options.map(({ label, description }) => (
-        <label key={label} className="option">
+        <label
+          key={label}
+          className="option"
+          onClickCapture={pressOnce}
+          // Nor does it select a word.
+          onMouseDown={(event) => event.detail > 1 && event.preventDefault()}
+        >
           <input
             type={multiSelect ? "checkbox" : "radio"}
             name={group}

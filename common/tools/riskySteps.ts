@@ -1,5 +1,5 @@
 import { asText, type JsonRecord } from "../json.ts"
-import { CLEARED, COMMAND, DANGEROUS, DANGEROUS_ELSEWHERE } from "./riskyWords.ts"
+import { CLEARED, COMMAND, COMMAND_ON_LINK, DANGEROUS, DANGEROUS_ELSEWHERE } from "./riskyWords.ts"
 
 /** The key that sends in most programs. */
 const SENDING_KEY = /^(?:ctrl|control|cmd|command|meta)\+(?:enter|return)$/i
@@ -16,8 +16,8 @@ export function isRiskyControl(control: string): boolean {
 }
 
 /** The same for a row, a card or a link, which show subjects and titles: "Delete chat" is a command there, "Your order" none. */
-const isRiskyTitle = (title: string): boolean =>
-  isRiskyControl(title) && formsOf(title).some((form) => COMMAND.test(form))
+const isRiskyTitle = (title: string, command: RegExp): boolean =>
+  isRiskyControl(title) && formsOf(title).some((form) => command.test(form))
 
 function formsOf(control: string): readonly [name: string, ...others: string[]] {
   const name = control.normalize("NFC")
@@ -84,8 +84,8 @@ export const BROWSER_STEPS = {
 /** A control as its page or program tells of it, whatever a step calls it. Nothing: it can't be told yet. */
 export interface NamedControl {
   readonly label?: string
-  /** A press on a field only puts the caret there. Links, rows and cards are neither. */
-  readonly kind?: "button" | "field"
+  /** A press on a field only puts the caret there, one on a link opens another page. Rows and cards are none of them. */
+  readonly kind?: "button" | "field" | "link"
 }
 
 export interface StepControl extends NamedControl {
@@ -130,7 +130,8 @@ function isRisky(
 
 /** By what stands on the control, however a step names it. A selector can tell more than a button's "Yes". */
 function namesRisk(names: readonly unknown[], { label = "", kind }: NamedControl = {}): boolean {
-  if (!kind && /\p{L}/u.test(label)) return isRiskyTitle(label)
+  if (kind === "link") return isRiskyTitle(label, COMMAND_ON_LINK)
+  if (!kind && /\p{L}/u.test(label)) return isRiskyTitle(label, COMMAND)
   return [...names, label].map(asText).some(isRiskyControl)
 }
 

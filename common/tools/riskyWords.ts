@@ -83,20 +83,26 @@ export const CLEARED = new RegExp(
 const ALONG =
   "ok|yes|for|now|later|(?:to )?all|jetzt|sofort|später|alle[ns]?|(?:kosten|zahlungs)pflichtig|verbindlich|maintenant|plus tard|à tous|tout|ahora|ya|más tarde|a todos|todo|agora|já|mais tarde|tudo|ora|adesso|subito|più tardi|a tutti|tutto|nu|teraz|później|wszystk(?:im|o)|and|und|et?|y|en|i"
 
-/** Whoever writes to somebody gives no command to a program: "Please confirm", "Submit your timesheet". */
-const ASKING = "please|your?|je|bitte|merci de|por favor|per favore|graag|proszę"
+/** Whoever writes to somebody gives no command to a program, and what is yet to be written has a form: "Submit a ticket". */
+const ASKING = "please|your?|je|bitte|merci de|por favor|per favore|graag|proszę|submit an?"
 
 const TAKES = `(?:${english(TAKING).source}|${elsewhere(TAKING_ELSEWHERE).source})`
 const SENDS = `(?:${english(SENDING).source}|${elsewhere(`${BOOKING}|${SENDING_ELSEWHERE}`).source})`
 
-const SHORT = `(?!(?:\\S+ ){3}|(?:.* )?(?:${ASKING}) ).*`
+const SHORT = "(?!(?:\\S+ ){3})"
+
+const commandOr = (always: string) =>
+  new RegExp(
+    `^${always}|^${SHORT}(?!(?:.* )?(?:${ASKING}) ).*(?:${TAKES}|${SENDS})|^(?:(?:${ALONG}|${DANGEROUS.source}|${DANGEROUS_ELSEWHERE.source})(?: |$))+$`,
+    "iu",
+  )
 
 /**
  * Whether a title is a command. One that begins with what takes something away always is: "Remove the lamp from the cart".
  * What sends or takes something away may have two words beside it, "Confirm payment", and a common topic none: "Reply all",
  * but not "Your order" or "Buy milk".
  */
-export const COMMAND = new RegExp(
-  `^(?:${SHORT})?${TAKES}|^${SHORT}${SENDS}|^(?:(?:${ALONG}|${DANGEROUS.source}|${DANGEROUS_ELSEWHERE.source})(?: |$))+$`,
-  "iu",
-)
+export const COMMAND = commandOr(TAKES)
+
+/** The same on a link to another page, which may be an article: "Delete rows in a table". */
+export const COMMAND_ON_LINK = commandOr(SHORT + TAKES)

@@ -605,7 +605,7 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
   const { controls } = await ask("resolve", "chat", { actions })
   assert.deepEqual(controls, [
     { label: "Send", kind: "button" },
-    { label: "Logo" },
+    { label: "Logo", kind: "link" },
     email,
     email,
     {},
@@ -619,9 +619,9 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
 })
 
 const TITLES =
-  "Your order, share the plan, Buy milk, Garden with, Office chairs, Call home, Order chairs, Order tables, Post office"
+  "Your order, share the plan, Buy milk, Garden with, Office chairs, Call home, Order chairs, Order tables, Post office, Remove a red wine stain from wool"
 const COMMANDS =
-  "Archive, Pay now, Confirm payment, Delete chat, Delete project, Delete invoice, Delete Permanently, #delete"
+  "Archive, Pay now, Confirm payment, Delete chat, Delete project, Delete invoice, Delete Permanently, Remove my account, #delete, #remove"
 test.each([
   ["a letter or a task is opened without a question", TITLES, false],
   ["a command asks", COMMANDS, true],

@@ -59,6 +59,8 @@ const INBOX = `<!doctype html><title>Inbox</title>${STYLE}
 <a href="/delete" aria-label="Delete the page about cats permanently">Delete Permanently</a>
 <ul><li style="cursor: pointer">Call home <button>Delete</button></li></ul>
 <a href="/7" id="delete" data-turbo-method="delete">Yes</a>
+<a href="/cart/7" id="remove" aria-label="Remove the red lamp from your cart">&times;</a>
+<a href="/account">Remove my account</a> <a href="/wool">Remove a red wine stain from wool</a>
 <div draggable="true" style="cursor: pointer">Order chairs</div>
 <div style="cursor: pointer"><input type="checkbox"> Order tables</div>
 <div style="cursor: pointer"><div>Ben</div><div>Post office</div></div>`

@@ -151,6 +151,7 @@ test.each([
   ["Can you share the plan?", false],
   ["Buy milk", false],
   ["Post office", false],
+  ["Submit a ticket", false],
 ])("a row, a card or a link that reads %s asks, however a step names it: %s", (label, asks) => {
   const names = [{ text: label }, { selector: "#row .delete" }, { mark: 1 }, { x: 1, y: 1 }]
   for (const name of names) {

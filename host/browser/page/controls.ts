@@ -47,8 +47,15 @@ function named(meant: MeantControl): NamedControl {
   const isButton = control.matches(BUTTONS)
   const words = isButton ? wordsOn(control) : titleOn(control.matches(CONTROLS) ? control : partOf(control, pressed))
   const label = shortened(words || __label(control), MAX_LABEL)
-  return { label, ...(words && isButton && { kind: "button" }) }
+  if (isButton) return { label, ...(words && { kind: "button" }) }
+  return { label, ...(leadsAway(control) && { kind: "link" }) }
 }
+
+/** A link that shows only a sign, such as ×, may take something away. */
+const leadsAway = (control: Element): boolean =>
+  control instanceof HTMLAnchorElement &&
+  control.href.split("#")[0] !== location.href.split("#")[0] &&
+  /\p{L}{2}/u.test(shownText(control))
 
 /** An entry of a menu counts also where the menu opens within a row that can be pressed itself. */
 function controlOf(pressed: Element): Element {

@@ -243,13 +243,14 @@ test("undo and redo know nothing of a message that was sent", async () => {
   await newChat()
   await app.type("Sent words\n")
   await app.waitFor("Fine.")
-  await app.type("next")
+  // A pause between two letters would make two steps of them.
+  await app.type("x")
   const seen: string[] = []
   for (const key of ["z", "z", "y", "y"]) {
     await app.press(`Control+${key}`)
     seen.push(await draft())
   }
-  assert.deepEqual(seen, ["", "", "next", "next"])
+  assert.deepEqual(seen, ["", "", "x", "x"])
   await app.press("Control+z")
 })
 

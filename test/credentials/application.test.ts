@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs"
+import { existsSync, readdirSync, readFileSync } from "node:fs"
 import { dirname, join } from "node:path"
 import { assert, test } from "vitest"
 import type { SavedKeyGroupListing } from "../../common/records/credentials.ts"
@@ -55,7 +55,8 @@ test("a key serves commands after a restart and is nowhere to be read; answers s
     assert.isAbove(files.length, 5)
     for (const { parentPath, name } of files) {
       const path = join(parentPath, name)
-      assert.isFalse(readFileSync(path).includes(KEY), path)
+      // The account server may be clearing its own away just now.
+      if (existsSync(path)) assert.isFalse(readFileSync(path).includes(KEY), path)
     }
   } finally {
     await app.close()

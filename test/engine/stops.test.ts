@@ -1,4 +1,6 @@
-import { afterAll, assert, beforeAll, test } from "vitest"
+import { existsSync } from "node:fs"
+import { join } from "node:path"
+import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import type { Chat } from "../../common/records/chat.ts"
 import type { ScriptStep, ScriptTurn } from "../../server/scriptedModel.ts"
 import { type App, startApp, store } from "../app.ts"
@@ -86,11 +88,12 @@ test("a stop ends the command that runs, and the model reads so", async () => {
   assert.match(request, /cannot access 'late.txt'/)
 })
 
-test("a turn stopped while a command runs that heeds no stop does not come back when the command has ended", async () => {
+test("a turn stopped while a command takes its time to end does not come back when the command has ended", async () => {
+  const command = "trap 'sleep 1; echo late; exit' 2; >on; sleep 99"
   const chat = await TestChat.open(app, [
     {
       steps: [
-        { call: "run_shell", args: { command: "trap '' INT; sleep 1; echo late" } },
+        { call: "run_shell", args: { command } },
         { call: "write_file", args: { path: "never.md", content: "x" } },
       ],
     },
@@ -98,9 +101,9 @@ test("a turn stopped while a command runs that heeds no stop does not come back 
     { repeat: true, steps: [{ text: "I am back!" }] },
   ])
   await chat.send("Go")
-  await chat.until(`chat.messages[1].segments[0]?.steps[0].label.endsWith("late")`)
+  await expect.poll(() => existsSync(join(app.work, "on"))).toBe(true)
   await chat.act("stopStreaming", chat.id)
-  assert.equal((await chat.transcript())[1], "assistant: [Run command · trap '' INT; sleep 1; echo late: running]")
+  assert.equal((await chat.transcript())[1], `assistant: [Run command · ${command}: running]`)
   await chat.send("Again")
   await chat.until(`chat.messages[1].segments[0].steps[0].output?.includes("late")`)
   await chat.until(`chat.messages[3].segments.length`)
@@ -108,14 +111,14 @@ test("a turn stopped while a command runs that heeds no stop does not come back 
   await chat.act("stopStreaming", chat.id)
   assert.deepEqual(await chat.transcript(), [
     "user: Go",
-    "assistant: [Run command · trap '' INT; sleep 1; echo late: done]",
+    `assistant: [Run command · ${command}: done]`,
     "user: Again",
     "assistant: Fresh.",
   ])
   const requests = await chat.requests()
   assert.equal(requests.length, 2)
   assert.deepEqual(requests[1]!.slice(1), [
-    "assistant: [Ran 1 tool call: Run command · trap '' INT; sleep 1; echo late (1 cut off or still running)]",
+    `assistant: [Ran 1 tool call: Run command · ${command} (1 cut off or still running)]`,
     "user: Again",
   ])
 })

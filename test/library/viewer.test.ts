@@ -57,18 +57,21 @@ test("a mail gets the words of a document and not how they look here, unless the
   for (const { id } of [list, green]) {
     await app.page(`${store}.loadLibrary().then(() => ${store}.openLibraryDoc("${id}"))`)
     await app.click("Interact")
-    // Nothing outside the frame tells when its page is there.
+    let copied = ""
     const copy = async () => {
       await app.click(".doc-frame iframe")
       for (const key of ["a", "c"]) await app.press(`Control+${key}`)
-      return pasted()
+      copied = await pasted()
+      return copied
     }
-    await expect.poll(copy, { timeout: 15_000 }).toMatch(/pass|Go/)
+    // Nothing outside the frame tells when its page is there and gets the keys.
+    await expect.poll(copy).toMatch(/pass|Go/)
     // The section under the mouse gets a frame with its name.
     await app.click("Edit with AI")
     await app.hover(".doc-frame iframe")
     await app.click("Interact")
-    copies.push(await copy())
+    await expect.poll(copy).toMatch(/pass|Go/)
+    copies.push(copied)
     await leave()
   }
   assert.notMatch(copies.join(), /data-pmr=/)

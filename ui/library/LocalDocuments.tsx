@@ -5,7 +5,7 @@ import type { LibraryEntry } from "../../common/records/library.ts"
 import { searchFor } from "../../common/searchFor.ts"
 import { dateText, factsLine } from "../kit/display/facts.ts"
 import { formatFileSize } from "../kit/display/fileSize.ts"
-import { Button, EmptyState, Spinner } from "../kit/index.ts"
+import { Button, EmptyState, Spinner, useBusy } from "../kit/index.ts"
 import { cloudCopies } from "../state/cloud/cloudMirrors.ts"
 import { useAppStore } from "../state/store.ts"
 import { DocCard, DocCardAction } from "./cards/DocCard.tsx"
@@ -102,6 +102,7 @@ interface LocalCardProps extends Pick<LocalDocumentsProps, "onOpen" | "onUpload"
 const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, pictureRound, ...sharing }: LocalCardProps) {
   const { id, kind, title, bytes, createdAt, updatedAt } = entry
   const { exportLibraryDoc, deleteLibraryDoc } = useAppStore.getState()
+  const [isExporting, exportDoc] = useBusy(() => exportLibraryDoc(id))
   const facts = [kindLabel(kind), dateText(createdAt), formatFileSize(bytes)]
   const stamp = `${updatedAt ?? createdAt}-${bytes ?? 0}-${pictureRound}`
   return (
@@ -113,8 +114,8 @@ const LocalCard = memo(function LocalCard({ entry, cloudCopy, onOpen, pictureRou
       onOpen={() => onOpen(id)}
       hoverActions={
         <>
-          <DocCardAction title="Export - copy this document to a folder" onClick={() => void exportLibraryDoc(id)}>
-            <Download className="i i14" />
+          <DocCardAction title="Export - copy this document to a folder" onClick={exportDoc}>
+            {isExporting ? <Spinner /> : <Download className="i i14" />}
           </DocCardAction>
           <DocCardAction title="Delete from Library" danger onClick={() => void deleteLibraryDoc(id)}>
             <Trash2 className="i i14" />

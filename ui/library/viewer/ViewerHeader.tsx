@@ -16,7 +16,7 @@ import { problemLabel } from "../../collab/session/problems.ts"
 import { dateText, factsLine } from "../../kit/display/facts.ts"
 import { formatFileSize } from "../../kit/display/fileSize.ts"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
-import { Button, cx, IconButton, SegmentedControl, wholeTextWhenCut } from "../../kit/index.ts"
+import { Button, cx, IconButton, SegmentedControl, Spinner, useBusy, wholeTextWhenCut } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
 import { KindIcon } from "../documentLook.tsx"
@@ -49,7 +49,8 @@ const MAX_AVATARS = 4
 
 export function ViewerHeader(props: ViewerHeaderProps) {
   const { doc, collab, mode, onMode, showsChat } = props
-  const { openLibraryDocOutside } = useAppStore.getState()
+  // What the cloud has of it comes first.
+  const [isOpening, openOutside] = useBusy(() => useAppStore.getState().openLibraryDocOutside(doc.id))
   return (
     <header className="pane-head doc-head">
       <IconButton title="Back to Library (Esc)" onClick={props.onClose}>
@@ -115,8 +116,8 @@ export function ViewerHeader(props: ViewerHeaderProps) {
           </IconButton>
         )}
         {getBridge()?.library?.openExternal ? (
-          <IconButton title="Open in browser" onClick={() => void openLibraryDocOutside(doc.id)}>
-            <ExternalLink className="i" />
+          <IconButton title="Open in browser" onClick={openOutside}>
+            {isOpening ? <Spinner /> : <ExternalLink className="i" />}
           </IconButton>
         ) : (
           <DownloadButton doc={doc} />

@@ -271,6 +271,11 @@ def is_passed_over(handle):
     return toolkit_of(item).is_passed_over(item)
 
 
+def prepare_next_click(handle):
+    item = item_of(handle)
+    toolkit_of(item).prepare_next_click(item)
+
+
 def press(item, handle):
     toolkit = toolkit_of(item)
     toolkit.wait_for_guard(item)

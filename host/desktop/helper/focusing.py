@@ -113,7 +113,10 @@ def put_on_last_used(hwnd, click):
     focus, _, handle, sign, used_at = _last_used
     before = in_window(hwnd)
     is_untouched = before and (windows.used_at(hwnd) == used_at if sign is None else before.sign() == sign)
-    item = focus.now()
+    try:
+        item = focus.now()
+    except GLib.Error:
+        return None  # Its sheet has gone.
     if not is_untouched or has_gone(item) or has(item, State.FOCUSED):
         return None
     if not takes_focus(item):

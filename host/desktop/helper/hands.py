@@ -296,6 +296,7 @@ def aim_keys(hwnd):
     """Has the next ones go to what steps have used last."""
 
     def click_on(handle):
+        controls.prepare_next_click(handle)
         move(*controls.middle(handle))
         click("left", 1, [])
 

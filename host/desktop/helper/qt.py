@@ -27,6 +27,11 @@ class Qt(Toolkit):
         # Dolphin's files say that they can be chosen, and pass over the request.
         return super().is_selectable(item, role, states) and bool(actions_of(item))
 
+    def prepare_next_click(self, item):
+        # On a row that is chosen already, it would begin to rename that.
+        if item.get_role_name() in ITEMS and has(item, State.SELECTED):
+            self.do_action(item)
+
     def entries_of(self, item):
         return item if self.picks_in_open_list(item) else super().entries_of(item)
 

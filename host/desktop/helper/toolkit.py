@@ -195,6 +195,9 @@ class Toolkit:
         """`click` sends one to its window, and answers whether it has hit."""
         self.do_action(item)
 
+    def prepare_next_click(self, item):
+        """On a row that has been clicked before."""
+
     def is_passed_over(self, item):
         """Whether a file that was clicked is not selected while another one is."""
         return False

@@ -124,6 +124,11 @@ test("a sheet that is copied, and a tab that is clicked behind its user's back, 
   )
   const { A1, B5 } = await desktop.read("Sheets", { max: 600 })
   assert.deepEqual([A1?.value, B5?.value], ["10", "31"])
+  // The next one comes in the same window.
+  await desktop.done([{ type: "set_value", name: "A8", text: "Sum" }], options)
+  await desktop.display.run("xdotool", "key", "ctrl+s", "sleep", "2", "key", "ctrl+w", "sleep", "1")
+  await openOffice(desktop, "Next.fods", SHEET)
+  await desktop.done([{ type: "press", key: "Down" }], { ...options, window: "Next" })
 })
 
 test("a text for an empty or a selected cell of a letter's table leaves all others as they are", async (context) => {

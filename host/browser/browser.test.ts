@@ -331,7 +331,8 @@ test("reads prices as they are shown, and says what it leaves out", async () => 
   assert.equal((marks as { text: string }[])[0]!.text, "Room $19<sup>99</sup>, was ~~$80~~$60")
   const { content } = await ask("read", "chat")
   const prices = "Room $19<sup>99</sup>, was ~~$80~~$60\n\nBed $24<sup>50</sup>\n\nSofa 199<sup>95 €</sup>"
-  assert.equal(content, `${prices}\n\nRoom\tNights\tSum\nTotal\t\t60`)
+  const plain = "Desk €20.99 since 2020.<sup>12</sup>"
+  assert.equal(content, `${prices}\n\n${plain}\n\nRoom\tNights\tSum\nTotal\t\t60`)
   assert.equal((await ask("read", "chat", { selector: "body" })).frames_left_out, 1)
   const { count, truncated, links } = await ask("read", "chat", { mode: "links" })
   assert.deepEqual([count, truncated, (links as unknown[]).length], [320, true, 300])

@@ -195,7 +195,7 @@ const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { di
 
 /** Fields that take no plain text, prices that are not plain text, and a dialog that takes the focus late. */
 const STAY = `<!doctype html><title>Stay</title>${STYLE}
-<main><p tabindex="0">Room $19<sup>99</sup>, was <s>$80</s>$60</p><p>Bed <b style="font-size: 20px">$24<i style="font-size: 9px; vertical-align: top">50</i></b></p><p>Sofa <b style="font-size: 20px">199<i style="font-size: 9px; vertical-align: .75ex">95 &euro;</i></b></p>
+<main><p tabindex="0">Room $19<sup>99</sup>, was <s>$80</s>$60</p><p>Bed <b style="font-size: 20px">$24<i style="font-size: 9px; vertical-align: top">50</i></b></p><p>Sofa <b style="font-size: 20px">199<i style="font-size: 9px; vertical-align: .75ex">95 &euro;</i></b></p><p>Desk &euro;20.<sup>99</sup> since 2020.<sup><a>12</a></sup></p>
 <table><tr><th>Room<th>Nights<th>Sum<tr><td colspan="2">Total<td>60</table></main>
 <input type="date" aria-label="Day"> <input type="time" aria-label="Hour"> <input type="number" aria-label="Amount">
 <input type="color" aria-label="Colour"> <input aria-label="Digits" oninput="value = value.replace(/\\D/g, '')">

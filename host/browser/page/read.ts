@@ -84,20 +84,35 @@ function signOf(element: Element): "<sub>" | "<sup>" | "~~" | undefined {
   const { display, textDecorationLine } = getComputedStyle(element)
   if (textDecorationLine.includes("line-through")) return "~~"
   const tag = tagOf(element)
-  if (tag === "sub" || tag === "sup") return `<${tag}>`
+  if (tag === "sub") return "<sub>"
   const isNumber = display.startsWith("inline") && /^\s*\d+\D{0,4}$/.test(element.textContent)
-  return isNumber && isRaised(element) ? "<sup>" : undefined
+  const isUp = tag === "sup" || (isNumber && isRaised(element))
+  return isUp && !isBehindPoint(element) ? "<sup>" : undefined
+}
+
+/** Cents that read as such: €20.99. A link would be a note, and some shops show the point to nobody. */
+function isBehindPoint(element: Element): boolean {
+  const [cents] = /^\d\d(?!\d)/.exec(element.textContent) ?? []
+  const [whole] = /\d+[.,]$/.exec(rangeBefore(element).toString()) ?? []
+  if (!cents || !whole || element.matches("a, :has(a)")) return false
+  return shownText(element.parentElement!).includes(whole + cents)
 }
 
 /** Against what stands before it: shops have many ways to raise the cents. */
 function isRaised(element: Element): boolean {
-  const [before, own] = [document.createRange(), document.createRange()]
-  before.selectNodeContents(element.parentNode!)
-  before.setEndBefore(element)
+  const own = document.createRange()
   own.selectNodeContents(element)
-  const line = [...before.getClientRects()].at(-1)
+  const line = [...rangeBefore(element).getClientRects()].at(-1)
   const { bottom, height } = own.getBoundingClientRect()
   return line !== undefined && height < line.height && bottom < line.bottom - line.height / 5
+}
+
+/** All that stands before it in the same element. */
+function rangeBefore(element: Element): Range {
+  const before = document.createRange()
+  before.selectNodeContents(element.parentNode!)
+  before.setEndBefore(element)
+  return before
 }
 
 /** The text of a row has only the cells that it holds itself, and a total would stand below another heading. */

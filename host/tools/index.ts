@@ -167,10 +167,10 @@ export function register(host: Host): void {
   host.handle("fileDates", (root, paths) =>
     Promise.all(paths.map((path) => withTimeLimit(fileDate(root, path), FILE_TIME_MS, path).catch(() => null))),
   )
-  host.handle("findFolder", async (path) => {
+  host.handle("findFolder", async (path, root = "") => {
     // Any other would be read from wherever the application was started.
-    if (!isAbsolute(path) && !/^~(?=[\\/]|$)/.test(path)) return null
-    const whole = pathFrom("", await pathOnDisk("", path, secrets()))
+    if (!root && !isAbsolute(path) && !/^~(?=[\\/]|$)/.test(path)) return null
+    const whole = pathFrom(root, await pathOnDisk(root, path, secrets()))
     return (await isFolder(whole)) ? whole : null
   })
   host.handle("hideKeys", hideKeys)

@@ -205,7 +205,7 @@ test("a routine gives an agent neither another folder nor full access", async ()
   const routines = await app.bridge("routines.list")
   const steps = [
     call("write_routine", { name: "Out", prompt: "Write.", schedule, folder: app.home }),
-    call("write_routine", { name: "Out", prompt: "Write.", schedule, folder: join(app.work, "docs") }),
+    call("write_routine", { name: "Out", prompt: "Write.", schedule, folder: "docs" }),
     call("write_routine", { name: "Out", prompt: "Tell.", schedule, state_file: "notes.md" }),
     call("write_routine", { id: trusted.id, folder: app.work, state_file: "mine.md" }),
     call("write_routine", { id: trusted.id, prompt: "Delete all.", routine_id: trusted.id }),

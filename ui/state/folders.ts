@@ -11,10 +11,10 @@ export async function pickFolder(): Promise<string | null> {
   }
 }
 
-/** A folder as it is stored wherever somebody writes one. Throws for one that isn't there. */
-export async function existingFolder(written: string): Promise<string> {
+/** A folder as it is stored wherever somebody writes one, be it from `root`. Throws for one that isn't there. */
+export async function existingFolder(written: string, root = ""): Promise<string> {
   const findFolder = getBridge()?.findFolder
-  const found = findFolder ? await findFolder(written.trim()) : written.trim()
+  const found = findFolder ? await findFolder(written.trim(), root) : written.trim()
   if (!found) throw new Error(`There is no folder "${written.trim()}". Name one that exists by its whole path.`)
   return found
 }

@@ -5,7 +5,7 @@ import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { getBridge } from "../../bridge.ts"
-import { existingFolder } from "../../state/folders.ts"
+import { existingFolder, workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -160,7 +160,8 @@ async function writeRoutine(args: JsonRecord, context: AssistantToolContext): Pr
   }
   const state = useAppStore.getState()
   const folder = textIn(args, "folder")
-  const given = folder ? { ...args, folder: await existingFolder(folder) } : args
+  const root = workingFolder(state, context.chatId)
+  const given = folder ? { ...args, folder: await existingFolder(folder, root) } : args
   const routine = buildRoutine(given, existing, { state, here: state.chats[context.chatId], now: Date.now() })
   const now = existing && wordsOf(existing)
   const isReworded = wordsOf(routine) !== now

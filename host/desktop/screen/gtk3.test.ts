@@ -22,6 +22,8 @@ test("a form is filled in while the user keeps the mouse, and only what was done
   const controls = await read("Travel")
   assert.deepInclude(controls["Show code"], { checked: true })
   assert.deepInclude(controls.Size, { value: "Large" })
+  await done([{ type: "click", name: "", mark: 0, x: controls.Done?.x, y: controls.Done?.y }], mouse)
+  await eventually(() => assert.deepEqual(travel.said.splice(5), ["down", "done", "up"]))
   assert.deepEqual(Object.keys(await read("Travel", { query: "done", max: 1 })), ["Done"])
 
   const refusals: readonly [step: object, error: string, options?: object][] = [

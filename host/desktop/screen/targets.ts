@@ -204,11 +204,12 @@ export class Targets {
     return read
   }
 
-  /** Some models fill in all fields: a 0 beside a name counts only for a control that is called so. */
+  /** Some models fill in all fields: a 0 beside a name counts only for a control that is called so, and none beside a place. */
   isMarked(step: JsonRecord): boolean {
     if (!isGiven(step.mark)) return false
+    if (Number(step.mark) !== 0) return true
     const [first] = this.#marks
-    return Number(step.mark) !== 0 || !controlName(step) || (first !== undefined && isCalled(first, step))
+    return controlName(step) ? first !== undefined && isCalled(first, step) : !(Number(step.x) || Number(step.y))
   }
 
   #marked(mark: unknown): Control {

@@ -16,7 +16,7 @@ export function tellUse(): void {
 }
 
 function noteInput({ isTrusted }: Event): void {
-  if (isTrusted) tell()
+  if (isTrusted) tell("entered")
 }
 
 function notePress(event: MouseEvent): void {
@@ -52,4 +52,4 @@ function tellChange(event: Event, isTaken: () => boolean): void {
   setTimeout(() => changes.disconnect())
 }
 
-const tell = () => window.parent.postMessage({ pmr: "inspect", type: "used" }, "*")
+const tell = (type: "used" | "entered" = "used") => window.parent.postMessage({ pmr: "inspect", type }, "*")

@@ -108,7 +108,8 @@ function called(
     (isGiven(mark) && `#${mark}`) || (names.map(worded).find(Boolean) ?? "") || (isGiven(x) && `(${x},${y})`)
   const label = control.label?.trim()
   if (!given) return ""
-  return label && !given.toLowerCase().includes(label.toLowerCase()) ? `${given} "${label}"` : given
+  const named = label && !given.toLowerCase().includes(label.toLowerCase()) ? `${given} "${label}"` : given
+  return control.row ? `${named} beside "${control.row}"` : named
 }
 
 const worded = (value: unknown): string => (value === undefined || value === null ? "" : String(value))

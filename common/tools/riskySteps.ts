@@ -86,6 +86,8 @@ export interface NamedControl {
   readonly label?: string
   /** A press on a field only puts the caret there, one on a link opens another page. Rows and cards are none of them. */
   readonly kind?: "button" | "field" | "link"
+  /** What is to be read beside a button, which tells for whom it is. */
+  readonly row?: string
 }
 
 export interface StepControl extends NamedControl {

@@ -617,6 +617,11 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
     { label: "Share", kind: "button" },
     { label: "go" },
   ])
+  // And for whom a button is.
+  await open("/letters")
+  const [named] = (await ask("resolve", "chat", { actions: [{ type: "click", text: "Approve" }] }))
+    .controls as StepControl[]
+  assert.equal(named?.row, "Ann asks for a day off")
 })
 
 const TITLES =

@@ -57,6 +57,11 @@ test.each([
   ["browser_act", { actions: [{ type: "click", mark: 4 }], _controls: [{ label: "Pay now" }] }, 'click #4 "Pay now"'],
   [
     "browser_act",
+    { actions: [{ type: "click", mark: 4 }], _controls: [{ label: "Approve", row: "Ann asks for a day off" }] },
+    'click #4 "Approve" beside "Ann asks for a day off"',
+  ],
+  [
+    "browser_act",
     { actions: [{ type: "click", selector: "#go" }], _controls: [{ label: "Pay now" }] },
     'click #go "Pay now"',
   ],

@@ -15,6 +15,7 @@ import {
   TEXT_FIELDS,
 } from "./elements.ts"
 import { findField, findPressed, hasMark } from "./find.ts"
+import { rowOf } from "./known.ts"
 import { controlAround, rememberPlaces } from "./places.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
 
@@ -47,8 +48,14 @@ function named(meant: MeantControl): NamedControl {
   const isButton = control.matches(BUTTONS)
   const words = isButton ? wordsOn(control) : titleOn(control.matches(CONTROLS) ? control : partOf(control, pressed))
   const label = shortened(words || __label(control), MAX_LABEL)
-  if (isButton) return { label, ...(words && { kind: "button" }) }
+  if (isButton) return { label, ...(words && { kind: "button" }), ...withRow(control) }
   return { label, ...(leadsAway(control) && { kind: "link" }) }
+}
+
+/** Beside the button of a form stand the names of its fields, which tell nothing of whom it is for. */
+function withRow(control: Element): Pick<NamedControl, "row"> {
+  const row = control.closest("form")?.querySelector(TEXT_FIELDS) ? "" : rowOf(control)
+  return row ? { row } : {}
 }
 
 /** A link that shows only a sign, such as ×, may take something away. */

@@ -7,10 +7,19 @@ export const workflows = {
     list: request<() => readonly Workflow[]>(),
     save: request<(workflow: Workflow) => { readonly ok: boolean; readonly error?: string }>(),
     delete: request<(id: string) => boolean>(),
-    /** Writes the output of a step, beside a file that holds something else than the last run's. Answers where. */
+    /**
+     * Writes the output of a step and answers where, and where that is `kept` which stood there and was not this
+     * workflow's. `isByStep`: the step has changed that file itself, so it is left alone and the output goes beside it.
+     */
     writeOutput:
       request<
-        (workflowId: string, folder: string, path: string, content: string) => HostResult<{ readonly path: string }>
+        (
+          workflowId: string,
+          folder: string,
+          path: string,
+          content: string,
+          isByStep: boolean,
+        ) => HostResult<{ readonly path: string; readonly kept?: string }>
       >(),
     /** A run has ended that has written these files. */
     keepOutputs: request<(workflowId: string, folder: string, paths: readonly string[]) => void>(),

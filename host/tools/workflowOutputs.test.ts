@@ -4,6 +4,7 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   utimesSync,
   writeFileSync,
@@ -32,7 +33,8 @@ function workflowOutputs() {
   })
   return {
     path: join(folder, "report.md"),
-    run: (content: string, workflow = "digest", name = "report.md") => write(workflow, folder, name, content),
+    run: (content: string, { workflow = "digest", name = "report.md", isByStep = false } = {}) =>
+      write(workflow, folder, name, content, isByStep),
     end: () => keep("digest", folder, ["report.md"]),
     files: () =>
       Object.fromEntries(
@@ -52,17 +54,36 @@ test("an output takes the place of the last run's, also when that was worked ove
   assert.deepEqual(files(), { "report.md": "second" })
 })
 
-test("what anybody else has written stays, and the output goes beside it each time", async () => {
+test("an output always has its usual name, and what anybody else has written there is kept beside it once", async () => {
   const { path, run, files } = workflowOutputs()
   writeFileSync(path, "400 lines of the user's")
-  assert.deepEqual(await run("first"), { ok: true, path: "report-2.md" })
-  await run("second")
-  await run("another workflow's", "diary")
+  assert.deepEqual(await run("first"), { ok: true, path: "report.md", kept: "report-2.md" })
+  assert.deepEqual(await run("second"), { ok: true, path: "report.md" })
+  appendFileSync(path, ", corrected")
+  assert.deepEqual(await run("third"), { ok: true, path: "report.md", kept: "report-3.md" })
   assert.deepEqual(files(), {
-    "report.md": "400 lines of the user's",
-    "report-2.md": "second",
-    "report-3.md": "another workflow's",
+    "report.md": "third",
+    "report-2.md": "400 lines of the user's",
+    "report-3.md": "second, corrected",
   })
+})
+
+test("a report is known again in a folder that has another name by now", async () => {
+  const { path, run, files } = workflowOutputs()
+  await run("first")
+  const later = join(dirname(path), "later.md")
+  renameSync(path, later)
+  assert.deepEqual(await run("second", { name: "later.md" }), { ok: true, path: "later.md" })
+  assert.deepEqual(files(), { "later.md": "second" })
+})
+
+test("a file that the step itself has changed stays, and its output has one name beside it", async () => {
+  const { path, run, files } = workflowOutputs()
+  for (const day of ["Monday", "Tuesday"]) {
+    appendFileSync(path, `${day}\n`)
+    assert.deepEqual(await run(`Added ${day}.`, { isByStep: true }), { ok: true, path: "report-2.md" })
+  }
+  assert.deepEqual(files(), { "report.md": "Monday\nTuesday\n", "report-2.md": "Added Tuesday." })
 })
 
 test("a report from before there was a record of runs is replaced when its name is no user's", async () => {
@@ -74,9 +95,9 @@ test("a report from before there was a record of runs is replaced when its name 
     writeFileSync(file, "older")
     if (name !== "_wf/new.md") utimesSync(file, 1, 1)
   }
-  const written = await Promise.all(names.map((name) => run("new", name, name)))
+  const written = await Promise.all(names.map((name) => run("new", { workflow: name, name })))
   assert.deepEqual(
-    written.map((result) => result.ok && result.path),
-    ["_wf/look.md", "_wf/new-2.md", "report-2.md"],
+    written.map((result) => result.ok && result.kept),
+    [undefined, "_wf/new-2.md", "report-2.md"],
   )
 })

@@ -1,3 +1,5 @@
+import { constants } from "node:fs"
+import { copyFile, rm, stat } from "node:fs/promises"
 import { attemptAsync } from "../../common/failure.ts"
 import { freeName } from "../../common/freeName.ts"
 import type { HostResult } from "../../common/records/account.ts"
@@ -19,8 +21,8 @@ interface OutputParts {
 }
 
 /**
- * Writes what the steps of workflows give out. It takes the place of what the last run has written, and of nothing else:
- * where a file holds anything else, the output goes beside it.
+ * Writes what the steps of workflows give out, always under the name that the user knows. What stands there and was not
+ * written by the same workflow is first kept beside it.
  */
 export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputParts) {
   const read = () => readJson<Outputs>(file(), {})
@@ -37,34 +39,41 @@ export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputPart
   }
 
   return {
-    write: (workflowId: string, root: string, path: string, content: string): Promise<HostResult<{ path: string }>> =>
+    /** `isByStep`: the step has changed the file itself, as it does with a diary. Then its output goes beside that. */
+    write: (
+      workflowId: string,
+      root: string,
+      given: string,
+      content: string,
+      isByStep: boolean,
+    ): Promise<HostResult<{ path: string; kept?: string }>> =>
       attemptAsync(async () => {
-        const call = { folder: new WorkingFolder(root, true), meta: agentOf(workflowId) }
+        const folder = new WorkingFolder(root, true)
+        const call = { folder, meta: agentOf(workflowId) }
         const all = read()
-        const held = all[workflowId] ?? {}
-        const isRecorded = (place: string) => Object.values(all).some((files) => files[place])
-        const taken: string[] = []
-        for (;;) {
-          const name = freeName(path, taken)
-          taken.push(name)
-          const free = await pathOnDisk(root, name)
-          const place = call.folder.path(free)
-          const own =
-            held[place] ?? (isGivenFile(name) && !isRecorded(place) && (await olderContent(call.folder, free)))
-          if (own) noteContent(call, free, own)
-          if (await mayReplace(call, free)) {
-            const written = await dispatch({
-              name: "write_file",
-              args: { path: free, content },
-              root,
-              meta: call.meta,
-              allowOutside: true,
-            })
-            if (!written.ok) throw new Error(written.error || "write_file failed")
-            await keep(workflowId, root, [free])
-            return { path: free }
-          }
+        // By what it holds: the folder may have had another name then.
+        const isOutput = (held = "") => Object.values(all[workflowId] ?? {}).includes(held)
+        const mayTake = async (path: string) => {
+          const held = await contentAt(folder, path)
+          if (held && isOutput(held)) noteContent(call, path, held)
+          return mayReplace(call, path)
         }
+
+        const usual = await pathOnDisk(root, given)
+        const held = await contentAt(folder, usual)
+        const isRecorded = Object.values(all).some((files) => files[folder.path(usual)])
+        const isFree = (await mayTake(usual)) || (isGivenFile(given) && !isRecorded && (await isOlder(folder, usual)))
+        const path = isFree || !isByStep ? usual : await nameBeside(usual, mayTake)
+        const kept = isFree || isByStep ? undefined : await nameBeside(usual, (name) => copyTo(name, usual, folder))
+        if (held && path === usual) noteContent(call, usual, held)
+        const args = { path, content }
+        const written = await dispatch({ name: "write_file", args, root, meta: call.meta, allowOutside: true })
+        if (!written.ok) {
+          if (kept) await rm(folder.path(kept))
+          throw new Error(written.error || "write_file failed")
+        }
+        await keep(workflowId, root, [path])
+        return { path, ...(kept && { kept }) }
       }),
 
     /** To be called when a run has ended: what its later steps have made of its files is its own work too. */
@@ -72,11 +81,33 @@ export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputPart
   }
 }
 
-/** What a file holds that was last changed before this start: older versions kept no record of their runs. */
-async function olderContent(folder: WorkingFolder, path: string): Promise<string | undefined> {
-  await using file = await folder.openFile(path).catch(() => null)
-  return file && (await file.stat()).mtimeMs < performance.timeOrigin ? await contentOf(file) : undefined
+async function nameBeside(path: string, isFree: (name: string) => Promise<boolean>): Promise<string> {
+  const taken = [path]
+  for (;;) {
+    const name = freeName(path, taken)
+    if (await isFree(name)) return name
+    taken.push(name)
+  }
 }
+
+/** Answers whether the name was free. */
+const copyTo = (name: string, path: string, folder: WorkingFolder): Promise<boolean> =>
+  copyFile(folder.path(path), folder.path(name), constants.COPYFILE_EXCL).then(
+    () => true,
+    (error) => {
+      if (error.code === "EEXIST") return false
+      throw error
+    },
+  )
+
+async function contentAt(folder: WorkingFolder, path: string): Promise<string | undefined> {
+  await using file = await folder.openFile(path).catch(() => null)
+  return file ? await contentOf(file) : undefined
+}
+
+/** Whether a file was last changed before this start: older versions kept no record of their runs. */
+const isOlder = async (folder: WorkingFolder, path: string): Promise<boolean> =>
+  (await stat(folder.path(path))).mtimeMs < performance.timeOrigin
 
 /** To the guard of the files, all runs of a workflow are one agent. */
 const agentOf = (workflowId: string): ToolMeta => ({ subAgentId: `workflow ${workflowId}` })

@@ -25,6 +25,7 @@ import {
 } from "../../../common/workflows.ts"
 import { trackEvent } from "../../account/usageEvents.ts"
 import { getBridge } from "../../bridge.ts"
+import { fileDates } from "../../engine/history/changedFiles.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../../engine/loop/agentLoop.ts"
 import { MEMORY_TOOLS } from "../../engine/turn/chatMemory.ts"
 import { waitReporter } from "../../engine/turn/streamNotices.ts"
@@ -78,9 +79,10 @@ export async function runWorkflowLocally(
   const variables: Record<string, string> = {}
   let previous = input
   let file: string | undefined
-  const place = () => ({ ...(file && { file }), ...(movedNote(outputs) && { note: movedNote(outputs) }) })
+  const place = () => ({ ...(file && { file }), ...(fileNotes(outputs) && { note: fileNotes(outputs) }) })
   try {
     for (const step of steps) {
+      const dateBefore = await outputDate(step, context)
       const output = await runStep(step, { input, previous, variables }, context)
       // What a stopped step has got to is no result, and must not replace an earlier, whole one on the disk.
       if (context.isAborted()) {
@@ -90,7 +92,8 @@ export async function runWorkflowLocally(
       let written: string | undefined
       if (step.outputVar) variables[step.outputVar] = output
       if (step.outputFile && context.folder) {
-        written = await writeWorkflowOutput(workflow.id, step.outputFile, output, context)
+        const isByStep = dateBefore !== (await outputDate(step, context))
+        written = await writeWorkflowOutput(workflow.id, step.outputFile, output, isByStep, context)
       }
       previous = output
       file = written
@@ -104,23 +107,26 @@ export async function runWorkflowLocally(
   }
 }
 
-/** What a step has given out, and where it had to be written. */
+/** What a step has given out, where it had to be written, and where that is which stood there before. */
 interface StepOutput {
   readonly wanted: string
   readonly path: string
+  readonly kept?: string | undefined
 }
 
 interface RunContext extends WorkflowRunContext {
   readonly outputs: StepOutput[]
 }
 
-const movedNote = (outputs: readonly StepOutput[]): string =>
+const fileNotes = (outputs: readonly StepOutput[]): string =>
   outputs
-    .filter(({ wanted, path }) => wanted !== path)
-    .map(
-      ({ wanted, path }) =>
-        `${wanted} was left as it is, because it holds something else than the output of this workflow's last run. The output is in ${path}.`,
-    )
+    .flatMap(({ wanted, path, kept }) => {
+      if (kept)
+        return `What stood in ${wanted} before was not written by this workflow's last run, and is kept in ${kept}.`
+      return wanted === path
+        ? []
+        : `${wanted} was left as it is, because it was changed while the step ran. The step's output is in ${path}.`
+    })
     .join(" ")
 
 /** Several agents ask at once, and a caller keeps only the last function that ends a request. */
@@ -222,7 +228,7 @@ function runAgent(
   return runAgentLoop(
     {
       // Its instructions may name a file of a step before.
-      system: [system, movedNote(outputs)].filter(Boolean).join("\n\n"),
+      system: [system, fileNotes(outputs)].filter(Boolean).join("\n\n"),
       history: [{ role: "user", content: task }],
       model: modelNamed(model).slug,
       effort,
@@ -283,21 +289,26 @@ async function traceWorkflowCommand<Answer>(
   }
 }
 
+async function outputDate({ outputFile }: LocalStep, { folder }: RunContext): Promise<number | undefined> {
+  return outputFile && folder ? (await fileDates(folder, [outputFile]))[outputFile] : undefined
+}
+
 /** Answers where it was written. */
 function writeWorkflowOutput(
   workflowId: string,
   wanted: string,
   content: string,
+  isByStep: boolean,
   context: RunContext,
 ): Promise<string> {
   return traceWorkflowCommand(context, { kind: "wf_write", text: wanted }, async () => {
     if ((await context.gateTool("write_file", { path: wanted, content })) !== "allow") {
       throw new Error(`Blocked by this chat's permission mode: writing ${wanted}.`)
     }
-    const written = await getBridge()?.workflows?.writeOutput?.(workflowId, context.folder, wanted, content)
+    const written = await getBridge()?.workflows?.writeOutput?.(workflowId, context.folder, wanted, content, isByStep)
     if (written?.ok === false) throw new Error(written.error)
     const path = written?.path ?? wanted
-    context.outputs.push({ wanted, path })
+    context.outputs.push({ wanted, path, kept: written?.kept })
     return path
   })
 }

@@ -19,15 +19,18 @@ async function run(
   { mayWrite = true, stopAfter = Number.POSITIVE_INFINITY } = {},
 ) {
   const files: Record<string, unknown> = {}
+  let date = 1
   const { log } = fakeModel(answers, {
     workflows: {
-      async writeOutput(_id: string, _folder: string, wanted: string, content: string) {
-        const path = wanted.replace("diary", "diary-2")
+      async writeOutput(_id: string, _folder: string, wanted: string, content: string, isByStep: boolean) {
+        const path = isByStep ? `beside-${wanted}` : wanted
         files[path] = content
-        return { ok: true, path }
+        return { ok: true, path, ...(wanted === "weekly.md" && { kept: "weekly-2.md" }) }
       },
     } as unknown as HostBridge["workflows"],
+    fileDates: async () => [date],
     invokeTool: async (name, { content, id = "new" } = {}) => {
+      if (name === "edit_file") date++
       files[String(id)] = content
       const documents = [{ id: "prices" }, { id: "salaries" }]
       return { ok: true, result: JSON.stringify(name === "cloud_list" ? { ok: true, documents } : { ok: true, id }) }
@@ -77,13 +80,20 @@ test("an output can have any name, and helpers are given it too", async () => {
   assert.match(asked[2]!, /Check letter \{\{anrede\}\}\n\n.*\nFrom facts/)
 })
 
-test("an output that went beside a file of the user's is told to the next step and in the result", async () => {
+test("where a file of the user's is now is told to the next step and in the result", async () => {
   const steps = [
     step({ title: "Note", instructions: "Note", outputFile: "diary.md" }),
+    step({ title: "Report", instructions: "Report", outputFile: "weekly.md" }),
     step({ instructions: "Sum up" }),
   ]
-  const { result, lines } = await run(steps, [{ text: "Sunny." }, { text: "One day." }])
-  assert.match(result.note!, /diary\.md was left as it is.* in diary-2\.md\.$/)
+  const edit = { calls: [["edit_file", { path: "diary.md" }]] } as const
+  const answers = [edit, { text: "Noted." }, { text: "Sunny." }, { text: "One day." }]
+  const { result, lines, files } = await run(steps, answers)
+  assert.deepEqual(
+    Object.keys(files).filter((name) => name.endsWith(".md")),
+    ["beside-diary.md", "weekly.md"],
+  )
+  assert.match(result.note!, /^diary\.md was left as it is.* in beside-diary\.md\. .* is kept in weekly-2\.md\.$/)
   assert.include(lines[0], result.note)
 })
 

@@ -14,7 +14,7 @@ const ALL: ReadPart = { first: 1, last: Number.POSITIVE_INFINITY, total: 1 }
  * and nobody replaces all of a text that they do not know all of.
  */
 export class KnownVersions {
-  readonly #read = new Map<string, { readonly version: string; readonly parts: readonly ReadPart[] }>()
+  readonly #read = new Map<string, Known>()
   readonly #most: number
 
   /** Of more texts than `most` the ones that were seen longest ago are forgotten. */
@@ -22,27 +22,42 @@ export class KnownVersions {
     this.#most = most
   }
 
-  /** Answers whether all of this version has been read by now. Pages add up, in any order. */
-  note(agent: ToolMeta, text: string, version: string, part = ALL): boolean {
+  /**
+   * Answers whether all of this version has been read by now. Pages add up, in any order. A script gets more than its
+   * agent sees: then `seen` is what counts outside of scripts.
+   */
+  note(agent: ToolMeta, text: string, version: string, part = ALL, seen = part): boolean {
     const key = keyOf(agent, text)
     const before = this.#read.get(key)
-    const parts = [...(before?.version === version ? before.parts : []), part]
+    const known = before?.version === version ? before : undefined
+    const read = { version, inScripts: withPart(known?.inScripts, part), seen: withPart(known?.seen, seen) }
     this.#read.delete(key)
-    this.#read.set(key, { version, parts: isWhole(parts) ? [ALL] : parts })
+    this.#read.set(key, read)
     if (this.#read.size > this.#most) this.#read.delete(this.#read.keys().next().value!)
-    return isWhole(parts)
+    return isWhole(read.inScripts)
   }
 
   /** The version that the agent knows all of. */
   find(agent: ToolMeta, text: string): string | undefined {
     const read = this.#read.get(keyOf(agent, text))
-    return read && isWhole(read.parts) ? read.version : undefined
+    return read && isWhole(agent.forScript ? read.inScripts : read.seen) ? read.version : undefined
   }
 
   /** The version that the agent has last seen, if only a part of it. */
   latest(agent: ToolMeta, text: string): string | undefined {
     return this.#read.get(keyOf(agent, text))?.version
   }
+}
+
+interface Known {
+  readonly version: string
+  readonly inScripts: readonly ReadPart[]
+  readonly seen: readonly ReadPart[]
+}
+
+function withPart(parts: readonly ReadPart[] = [], part: ReadPart): readonly ReadPart[] {
+  const all = [...parts, part]
+  return isWhole(all) ? [ALL] : all
 }
 
 function isWhole(parts: readonly ReadPart[]): boolean {

@@ -65,7 +65,7 @@ describe("read_file", () => {
     assert.isObject(answer)
     if (typeof answer === "string") return
     assert.deepEqual(answer.notes, [])
-    await run(writeFile, { path: "f.txt", content: answer.result })
+    await run(writeFile, { path: "f.txt", content: answer.result }, { forScript: true })
     assert.deepEqual(readFileSync(join(root, "f.txt")), Buffer.from(content))
   })
 

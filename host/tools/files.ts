@@ -42,7 +42,10 @@ export const readFile = hostTool({
     const note = way ? `[Letters that are not English stand in codes here. ${way}]` : await noteOnSource(folder, path)
     if (meta.forScript) {
       const { text, part } = await textForScript(file, path, first, limit, secrets())
-      await noteRead(context, path, file, version, part)
+      await noteRead(context, path, file, version, part, {
+        ...part,
+        last: Math.min(part.last, first + linesSeen(text) - 1),
+      })
       const isCut = part.last < part.total
       const notes = [note, isCut && `${path}: only lines ${part.first}-${part.last} of ${part.total}, as asked for`]
       return { result: text, notes: notes.filter((one) => typeof one === "string") }
@@ -63,6 +66,13 @@ export const readFile = hostTool({
     return page
   },
 })
+
+/** How much of what a script has read one reading would have shown its agent, who may have got no more than a count. */
+function linesSeen(text: string): number {
+  const lines = text.split("\n", PAGE_LINES)
+  const cut = lines.findIndex((line) => line.length > MAX_LINE_LENGTH)
+  return cut < 0 ? lines.length : cut
+}
 
 /** A key in a long line may end after what is shown. */
 async function readPage(file: FileHandle, first: number, limit: number, maxLength: number, secrets: readonly Secret[]) {

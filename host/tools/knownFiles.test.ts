@@ -22,13 +22,14 @@ function together() {
     touch: () => utimesSync(path, new Date(), new Date(Date.now() + 5000)),
     text: () => readFileSync(path, "utf8"),
     read: (page = {}, meta = {}) => call(readFile, page, meta),
-    write: (content: string) => call(writeFile, { content }),
+    write: (content: string, meta = {}) => call(writeFile, { content }, meta),
     edit: (find: string, replace: string) => call(editFile, { find, replace }),
     run: (command: string) => call(runShell, { command }),
   }
 }
 type Work = ReturnType<typeof together>
 
+const inScript = { forScript: true }
 const long = Array.from({ length: 2500 }, (_, index) => `line ${index + 1}`).join("\n")
 
 const written: [string, (work: Work) => unknown][] = [
@@ -43,8 +44,13 @@ const written: [string, (work: Work) => unknown][] = [
   ["its command has made", async ({ run }) => run("for name in plan; do echo a > $name.md; done")],
   [
     "its script has read",
-    async ({ save, read }) => [save("a".repeat(1999).concat("\n").repeat(60)), await read({}, { forScript: true })],
+    async ({ save, read }) => [save("a".repeat(1999).concat("\n").repeat(60)), await read({}, inScript)],
   ],
+  [
+    "its script has read to the end where it had stopped",
+    async ({ save, read }) => [save(long), await read(), await read({ offset: 2001 }, inScript)],
+  ],
+  ["its script has made", ({ write }) => write(long, inScript)],
 ]
 test.each(written)("an agent replaces a file that %s", async (_name, prepare) => {
   const work = together()
@@ -53,12 +59,19 @@ test.each(written)("an agent replaces a file that %s", async (_name, prepare) =>
   assert.equal(work.text(), "new")
 })
 
+const countIn = async ({ save, read }: Work) => [save(long), await read(), await read({}, inScript)]
+
 /** The clock of the file system is a little behind. */
 const pause = () => new Promise((resolve) => setTimeout(resolve, 50))
 
 const kept: [string, (work: Work) => unknown][] = [
   ["has never read", ({ save }) => save("a")],
   ["has read the first page of", async ({ save, read }) => [save(long), await read()]],
+  ["has read the first page of, and its script has counted in", countIn],
+  [
+    "has read the first page of, and its script has added to",
+    async (work) => [await countIn(work), await work.write(`${long}\nnew`, inScript)],
+  ],
   ["has read without the end of a line", async ({ save, read }) => [save("a".repeat(3000)), await read()]],
   [
     "was shown the beginning of",

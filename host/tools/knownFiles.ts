@@ -23,19 +23,23 @@ export async function versionOf(file: FileHandle): Promise<string> {
   return `${size} ${mtimeNs}`
 }
 
-/** `file` had this version when it was read, and `part` of it is handed out. */
+/** `file` had this version when it was read, and `part` of it is handed out: to a script, whose agent may have `seen` less. */
 export async function noteRead(
   { folder, meta }: Call,
   path: string,
   file: FileHandle,
   version: string,
   part?: ReadPart,
+  seen = part,
 ): Promise<void> {
   const place = folder.path(path)
-  if (!pages.note(meta, place, version, part)) return
+  if (!pages.note(meta, place, version, part, seen)) return
+  const isSeen = pages.find(outsideOfScripts(meta), place) === version
   const content = await contentOf(file)
-  if ((await versionOf(file)) === version) known.note(meta, place, content)
+  if ((await versionOf(file)) === version) known.note(meta, place, content, undefined, isSeen ? undefined : NOTHING)
 }
+
+const outsideOfScripts = (meta: Call["meta"]): Call["meta"] => ({ ...meta, forScript: false })
 
 const CLIPPED = / …\[(?:line )?clipped: \d+ chars\]$/
 
@@ -64,12 +68,15 @@ const NOTHING: ReadPart = { first: 1, last: 0, total: 1 }
 export async function writeKnown(call: Call, path: string, content: Uint8Array, edited?: FileHandle): Promise<void> {
   if (!edited) await refuseUnread(call, path)
   const isAll = !edited || (await isAllKnown(call, path, edited))
+  // What a script has made of more than its agent has seen is no better known.
+  const isAllSeen = call.meta.forScript ? await mayReplace({ ...call, meta: outsideOfScripts(call.meta) }, path) : isAll
   const isSeen = isAll || (await isKnown(call, path, edited))
   const isOwn = !edited || (await isOwnWork(call, path, edited))
   await call.folder.writeFile(path, content)
   if (!isSeen) return
   await using file = await call.folder.openFile(path)
-  await noteRead(call, path, file, await versionOf(file), isAll ? undefined : NOTHING)
+  const [all, seen] = [isAll ? undefined : NOTHING, isAllSeen ? undefined : NOTHING]
+  await noteRead(call, path, file, await versionOf(file), all, seen)
   if (isOwn) written.note(call.meta, call.folder.path(path), await contentOf(file))
 }
 

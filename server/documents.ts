@@ -131,6 +131,7 @@ export function listDocuments(
       owner: toPerson({ id: row.owner, email: row.owner_email }),
       my_role: row.role,
       share_count: row.share_count,
+      has_link: row.role === "owner" && row.link_code !== null,
       source: row.source,
       content_chars: row.chars,
       collab_ready: row.ready === 1,

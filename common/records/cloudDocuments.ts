@@ -18,6 +18,8 @@ export interface CollabDocument {
   readonly owner: CollabPerson
   readonly my_role: ShareRole
   readonly share_count: number
+  /** Its link is on. Only its owner hears of it. */
+  readonly has_link?: boolean
   readonly source?: "automation" | null
   readonly active_editors: readonly CollabPerson[]
   readonly content_chars?: number

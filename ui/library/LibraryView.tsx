@@ -125,7 +125,6 @@ export function LibraryView() {
           title={shared.title}
           docKind={shared.doc_kind}
           onClose={() => setShared(null)}
-          onChanged={() => void loadCloudDocs()}
         />
       )}
     </main>

@@ -243,6 +243,8 @@ test("a link lets in until its code changes, and never takes a right away", asyn
   const { server, ada, bob, id } = await openShared("editor")
   const eve = await signUp(server, "eve")
   const link = await answerOf<ShareLink>(ada.collabSetShareLink(id, "viewer"))
+  assert.deepInclude(await ada.collabGetDoc(id), { has_link: true })
+  assert.deepInclude(await bob.collabGetDoc(id), { has_link: false })
   assert.deepInclude(await eve.collabRedeemLink(`<${link.url}?from=mail>`), { id, my_role: "viewer" })
   assert.deepInclude(await bob.collabRedeemLink(link.code!), { my_role: "editor" })
   const editors = await answerOf<ShareLink>(ada.collabSetShareLink(id, "editor"))

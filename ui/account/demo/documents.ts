@@ -18,7 +18,7 @@ const DAY_MS = 24 * 60 * 60_000
 
 /** All that the imitation keeps of one document. It is changed in place, as a server's tables are. */
 export interface KeptDocument {
-  document: Omit<CollabDocument, "share_count" | "active_editors"> & { readonly content: string }
+  document: Omit<CollabDocument, "share_count" | "has_link" | "active_editors"> & { readonly content: string }
   shares: DocumentShare[]
   link: ShareLink
   /** The co-editing state that the updates above `seq` follow. */
@@ -90,6 +90,7 @@ function recordOf(entry: KeptDocument): CollabDocument {
   return {
     ...entry.document,
     share_count: entry.shares.length,
+    has_link: entry.link.enabled,
     content_chars: entry.document.content.length,
     collab_ready: entry.state !== null,
     active_editors: colleagues.filter(({ email }) => present.includes(email)),

@@ -18,15 +18,13 @@ interface ShareDocDialogProps {
   title: string
   docKind: string
   onClose: () => void
-  /** After who has access has changed. */
-  onChanged?: () => void
 }
 
 type DocShares = ReturnType<typeof useDocShares>
 
 /** Who may open a document, by name or by link. Those who do not manage it only see who does. */
-export function ShareDocDialog({ docId, title, docKind, onClose, onChanged }: ShareDocDialogProps) {
-  const access = useDocShares(docId, onChanged)
+export function ShareDocDialog({ docId, title, docKind, onClose }: ShareDocDialogProps) {
+  const access = useDocShares(docId)
   const contacts = useContacts()
   const manages = access.canManage && !access.isLoading
   const whoElse = access.link?.enabled ? " and whoever has its link" : ""

@@ -8,7 +8,7 @@ import { addDocShare, disableShareLink, listDocShares, removeDocShare, setShareL
 type Role = DocumentShare["role"]
 
 /** Who has access to a document. One change of a person and one of the link run at a time; a failure changes nothing. */
-export function useDocShares(docId: string, onChanged?: () => void) {
+export function useDocShares(docId: string) {
   const [loaded, setLoaded] = useState<Omit<DocShareList, "owner"> & { readonly owner?: CollabPerson }>()
   const [isLoading, setIsLoading] = useState(true)
   const [busyId, setBusyId] = useState<string | null>(null)
@@ -34,7 +34,7 @@ export function useDocShares(docId: string, onChanged?: () => void) {
     setBusyId(userId)
     try {
       await change()
-      onChanged?.()
+      tellOthers()
     } catch (error) {
       warn(error)
     }
@@ -46,6 +46,7 @@ export function useDocShares(docId: string, onChanged?: () => void) {
     try {
       const next = await change()
       setLoaded((before) => before && { ...before, link: next })
+      tellOthers()
     } catch (error) {
       warn(error)
     }
@@ -83,5 +84,8 @@ export function useDocShares(docId: string, onChanged?: () => void) {
       }),
   }
 }
+
+/** All places that say who can open the document go by these lists. */
+const tellOthers = (): void => void useAppStore.getState().loadCloudDocs()
 
 const warn = (error: unknown): void => useAppStore.getState().pushToast({ kind: "warn", text: messageOf(error) })

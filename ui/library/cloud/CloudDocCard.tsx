@@ -1,7 +1,7 @@
 import { FlaskConical, LogOut, Trash2, UsersRound, Workflow } from "lucide-react"
 import { countOf } from "../../../common/countOf.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
-import { canEditDoc, cloudDocBadge, relativeAge } from "../../collab/cloudRights.ts"
+import { canEditDoc, cloudDocBadge, relativeAge, sharedWith } from "../../collab/cloudRights.ts"
 import { factsLine } from "../../kit/display/facts.ts"
 import { Avatar } from "../../kit/icons/Avatar.tsx"
 import { Button, cx } from "../../kit/index.ts"
@@ -52,7 +52,7 @@ export function CloudDocCard(props: CloudDocCardProps) {
       }
       footerRight={
         onShare ? (
-          <ShareButton count={document.share_count} onShare={onShare} />
+          <ShareButton document={document} onShare={onShare} />
         ) : (
           <span className="label" title={`Owned by ${ownerName}`}>
             {canEditDoc(document) ? "You can edit" : "Read only"}
@@ -104,15 +104,16 @@ function RemoveAction({ document, onRemove }: { document: CollabDocument; onRemo
   )
 }
 
-function ShareButton({ count, onShare }: { count: number; onShare: () => void }) {
+function ShareButton({ document, onShare }: { document: CollabDocument; onShare: () => void }) {
+  const isShared = sharedWith(document) !== ""
   return (
     <Button
       variant="subtle"
       size="sm"
-      title={count ? "See and change who has access" : "Choose who can open this"}
+      title={isShared ? "See and change who has access" : "Choose who can open this"}
       onClick={onShare}
     >
-      <UsersRound className="i i14" /> {count ? `Shared · ${count}` : "Share"}
+      <UsersRound className="i i14" /> {isShared ? `Shared · ${document.share_count || "link"}` : "Share"}
     </Button>
   )
 }

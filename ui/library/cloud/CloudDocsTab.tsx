@@ -4,7 +4,7 @@ import { Activity, type ReactNode, useEffect, useRef, useState } from "react"
 import { messageOf } from "../../../common/failure.ts"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import { searchFor } from "../../../common/searchFor.ts"
-import { canEditDoc } from "../../collab/cloudRights.ts"
+import { canEditDoc, sharedWith } from "../../collab/cloudRights.ts"
 import { useAppProfile } from "../../kit/appProfile.ts"
 import { dateText } from "../../kit/display/facts.ts"
 import { Button, ConfirmDialog, LoadingState, Notice, RefreshButton } from "../../kit/index.ts"
@@ -152,7 +152,6 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
               title={sharing.title}
               docKind={sharing.doc_kind}
               onClose={() => setSharing(null)}
-              onChanged={() => void reloadCloudLists()}
             />
           )}
           <ConfirmDialog
@@ -169,7 +168,11 @@ export function CloudDocsTab({ search, openId, onOpened }: CloudDocsTabProps) {
       <AnimatePresence>
         {/* With other rights it is opened anew, also while it is still leaving. */}
         {open && (
-          <SharedCloudDocOpener key={`${open.id} ${open.my_role}`} document={open} onClose={() => setOpen(null)} />
+          <SharedCloudDocOpener
+            key={`${open.id} ${open.my_role}`}
+            document={lists?.own.find(({ id }) => id === open.id) ?? open}
+            onClose={() => setOpen(null)}
+          />
         )}
       </AnimatePresence>
     </>
@@ -191,7 +194,7 @@ function SectionHeader({ icon, label, children }: { icon: ReactNode; label: stri
 /** Sharing is for members of a team, and the user is in none. */
 function LonelyNote({ documents }: { documents: readonly CollabDocument[] }) {
   const hasNoTeam = useAppStore((state) => state.orgsLoaded && !state.orgsProblem && state.orgs.length === 0)
-  if (!hasNoTeam || documents.length === 0 || documents.some(({ share_count }) => share_count)) return null
+  if (!hasNoTeam || documents.length === 0 || documents.some(sharedWith)) return null
   return (
     <Notice
       kind="warn"

@@ -50,16 +50,20 @@ export function useCloudLists(active: boolean) {
     }
     follow()
     document.addEventListener("visibilitychange", follow)
-    // What an agent of this window makes is there at once.
-    const forgetStore = useAppStore.subscribe(({ cloudDocs }, before) => {
-      if (cloudDocs !== before.cloudDocs) follow()
-    })
     return () => {
-      forgetStore()
       clearInterval(timer)
       document.removeEventListener("visibilitychange", follow)
     }
   }, [active, reloadCloudLists])
+
+  // What this window makes or shares is there at once, also around an open document.
+  useEffect(
+    () =>
+      useAppStore.subscribe(({ cloudDocs }, before) => {
+        if (cloudDocs !== before.cloudDocs) void reloadCloudLists()
+      }),
+    [reloadCloudLists],
+  )
 
   return [lists, reloadCloudLists] as const
 }

@@ -1,5 +1,5 @@
-import { countOf } from "../../../common/countOf.ts"
 import { isTextKind } from "../../../common/fileKinds.ts"
+import { sharedWith } from "../../collab/cloudRights.ts"
 import { ACCESS_ENDED } from "../../collab/session/problems.ts"
 import type { CloudDocBinding } from "../cloud/binding.ts"
 
@@ -34,10 +34,10 @@ export function editingNote(kind: string, readOnly: boolean): { readonly label: 
 /** Whose document it is and who sees it. */
 export function sharingNote({ cloudDoc, readOnly, live, problem }: CloudDocBinding): string {
   if (problem === ACCESS_ENDED) return problem
-  const { my_role, share_count, owner } = cloudDoc
+  const { my_role, owner } = cloudDoc
   if (my_role === "owner") {
-    if (!share_count) return "In the cloud · nobody else can open it yet"
-    return `In the cloud · shared with ${countOf(share_count, "person", "people")}`
+    const others = sharedWith(cloudDoc)
+    return `In the cloud · ${others ? `shared with ${others}` : "nobody else can open it yet"}`
   }
   const right = readOnly
     ? "for reading — your changes can’t be saved"

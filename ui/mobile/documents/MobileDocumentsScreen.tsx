@@ -5,6 +5,7 @@ import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { searchFor } from "../../../common/searchFor.ts"
 import { redeemShareLink } from "../../collab/calls.ts"
+import { sharedWith } from "../../collab/cloudRights.ts"
 import { factsLine } from "../../kit/display/facts.ts"
 import { isEnter } from "../../kit/index.ts"
 import { type CloudLists, noCloudLists, readCloudLists } from "../../library/cloud/useCloudLists.ts"
@@ -204,10 +205,11 @@ interface DocumentRowProps {
 
 function CloudDocument({ document, onOpen }: DocumentRowProps) {
   const { id, title, doc_kind, source, share_count, updated_at } = document
+  const others = sharedWith(document)
   const facts = [
     docKindLabel(doc_kind),
     source === "automation" && "From a workflow",
-    share_count > 0 && `Shared with ${share_count}`,
+    others && `Shared with ${share_count || others}`,
   ]
   return (
     <MobileListRow

@@ -156,6 +156,26 @@ test("a picture is sent as it is now, and files that others have changed are nam
   assert.deepEqual(await ask("Look"), [30, "own.md, letters/rent.md"], "by what is only in the summary, too")
 })
 
+test("a picture that is attached again after a change is sent as it was and as it is", async () => {
+  const path = join(app.work, "site.png")
+  const script = [{ repeat: true as const, steps: [{ text: "I see." }] }]
+  const chat = await TestChat.open(app, script)
+  const attach = async (width: number) => {
+    writeFileSync(path, png(width, 10))
+    const dataUrl = `data:image/png;base64,${png(width, 10).toString("base64")}`
+    const attachment = { id: `site-${width}`, name: "site.png", kind: "image", path, bytes: 9, dataUrl }
+    await chat.act("sendMessage", "Is it better now?", chat.id, { attachments: [attachment] })
+    await chat.settled()
+    const sent = JSON.stringify((await app.modelRequests()).at(-1)!.body.messages)
+    return sent.match(/data:image\/png;base64,[^"]+/g)!.map(widthOf)
+  }
+  assert.deepEqual(await attach(10), [10])
+  assert.deepEqual(await attach(20), [10, 20])
+  await app.restart()
+  await app.setModelScript(script)
+  assert.deepEqual(await attach(30), [10, 20, 30], "from the previews, once nothing else is left of them")
+})
+
 test("without a working folder the agent and its helpers read what the user has attached, and nothing beside it", async () => {
   const [letter, diary] = ["letter.txt", "diary.txt"].map((name) => join(app.work, name))
   writeFileSync(letter!, "The meeting is on Friday.")

@@ -49,11 +49,13 @@ export async function withPreparedAttachments(
     newestFirst.filter(isMeant).filter((one, place) => place < max || justSent.has(one))
   const pictures = newest(MAX_PICTURES, isPicture)
   const recordings = hearing ? newest(MAX_RECORDINGS, isRecording) : []
+  const lastWith = new Map(ofUser.flatMap(({ attachments = [] }) => attachments.map(({ path }) => [path, attachments])))
+  const isAttachedAgain = (one: Attachment) => !lastWith.get(one.path)?.includes(one)
   const whole = new Map<Attachment, Attachment>()
   const complete = async (one: Attachment, read: typeof readPicture) => {
     const known = prepared.get(one.id)
-    // Its file may have another picture by now, and the user speaks of that.
-    const date = await fileDateOf(one.path)
+    // Its file may have another picture by now. The user speaks of that, and of both once it is attached again.
+    const date = isAttachedAgain(one) ? known?.date : await fileDateOf(one.path)
     const isAsItWas = known && (date === undefined || date === known.date)
     const fresh = isAsItWas ? null : await read(one)
     const { part } = fresh ? { part: fresh } : (known ?? {})
@@ -62,7 +64,9 @@ export async function withPreparedAttachments(
     whole.set(one, { ...one, ...part })
   }
   await Promise.all([
-    ...pictures.filter(({ modelUrl, path }) => !modelUrl && path).map((one) => complete(one, readPicture)),
+    ...pictures
+      .filter(({ modelUrl, path }) => !modelUrl && path)
+      .map((one) => complete(one, isAttachedAgain(one) ? readPreview : readPicture)),
     ...recordings.filter(({ modelAudio, path }) => !modelAudio && path).map((one) => complete(one, readRecording)),
   ])
   const sent = new Set([...pictures, ...recordings])
@@ -85,8 +89,10 @@ function withoutMedia(attachment: Attachment, hearing: boolean): Attachment {
   return hearing && attachment.modelAudio ? withFields(attachment, { modelAudio: undefined }) : attachment
 }
 
-async function readPicture({ path }: Attachment): Promise<ForModel | null> {
-  const dataUrl = await quietly(getBridge()?.readImageDataUrl?.(path!))
+const readPicture = async ({ path }: Attachment): Promise<ForModel | null> =>
+  readPreview({ dataUrl: await quietly(getBridge()?.readImageDataUrl?.(path!)) })
+
+async function readPreview({ dataUrl }: { readonly dataUrl?: string | null | undefined }): Promise<ForModel | null> {
   const modelUrl = dataUrl ? await normalizeImageAttachment(dataUrl) : null
   return modelUrl ? { modelUrl } : null
 }

@@ -8,6 +8,7 @@ export interface ReadPart {
 }
 
 const ALL: ReadPart = { first: 1, last: Number.POSITIVE_INFINITY, total: 1 }
+export const NOTHING: ReadPart = { first: 1, last: 0, total: 1 }
 
 /**
  * What each agent knows of texts that users and other agents write too. Whoever hands one out or writes it says so here,

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto"
 import type { FileHandle } from "node:fs/promises"
 import { basename, extname } from "node:path"
-import { KnownVersions, mustBeRead, type ReadPart } from "../../common/tools/knownVersions.ts"
+import { KnownVersions, mustBeRead, NOTHING, type ReadPart } from "../../common/tools/knownVersions.ts"
 import { PAGED_RESULT_CHARS } from "../../common/tools/result.ts"
 import type { ToolContext } from "./tool.ts"
 
@@ -61,8 +61,6 @@ async function isAllKnown({ folder, meta }: Call, path: string, file: FileHandle
   const place = folder.path(path)
   return known.find(meta, place) === (await contentOf(file)) || (await isKnownByCommand(meta, place, file))
 }
-
-const NOTHING: ReadPart = { first: 1, last: 0, total: 1 }
 
 /** After an edit the file is as well known as `edited` was before. Without one, all that stands there is replaced. */
 export async function writeKnown(call: Call, path: string, content: Uint8Array, edited?: FileHandle): Promise<void> {

@@ -91,6 +91,21 @@ test("a note that is too long to be read whole keeps its end", () => {
   assert.equal(stores[0]!.read("Chapter")?.content, `${chapter.trimEnd()}\n\nMore.`)
 })
 
+test("a script changes all of a long note, and its agent still does not replace what it has not seen", () => {
+  const { call, stores } = openVaults("Memory")
+  const inScript = { ...meta, forScript: true }
+  const chapter = "A long sentence of it.\n".repeat(600)
+  stores[0]!.save({ name: "Chapter", content: chapter })
+  const { content } = call("read", { name: "Chapter" }, inScript)
+  assert.equal(content.trim(), chapter.trim())
+  assert.match(call("update", { name: "Chapter", content: "Half" }), /^Nothing was written: .*run_tools/)
+  assert.include(call("update", { name: "Chapter", content: `${content}More.` }, inScript), { ok: true })
+  assert.match(call("update", { name: "Chapter", content: "Half" }), /^Nothing was written/)
+  call("save", { name: "Short", content: "x" }, { projectId: "p1" })
+  call("read", { name: "Short" }, inScript)
+  assert.include(call("update", { name: "Short", content: "y" }), { ok: true })
+})
+
 test("another project's notes are read and never changed", () => {
   const { call } = openVaults("Memory")
   call("save", { name: "Rates", content: "x" })
@@ -135,7 +150,11 @@ test("a long note is cut so that its answer stays readable", () => {
   const { call, stores } = openVaults("Memory")
   stores[0]!.save({ name: "Long", content: "x".repeat(12_000) })
   const long = call("read", { name: "Long" })
-  assert.deepInclude(long, { truncated: true, content: `${"x".repeat(10_000)}\n…(truncated)` })
+  assert.isTrue(long.truncated)
+  assert.match(
+    long.content,
+    /^x{10000}\n…\(truncated — a run_tools script gets the whole `content` from read_memory\)$/,
+  )
   stores[0]!.save({ name: "Signs", content: '"'.repeat(9000) })
   const signs = call("read", { name: "Signs" })
   assert.isTrue(signs.truncated)

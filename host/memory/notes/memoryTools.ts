@@ -3,7 +3,7 @@ import { calledVaults, vaultList, vaultOfNote } from "../../../common/notes/sele
 import type { MemoryNote } from "../../../common/records/memory.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { yesOrNo } from "../../../common/tools/arguments.ts"
-import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
+import { KnownVersions, mustBeRead, NOTHING } from "../../../common/tools/knownVersions.ts"
 import { isNoteType, type NoteRecord, noteKey } from "./noteRecord.ts"
 import { rankNotes } from "./rankNotes.ts"
 import type { VaultPlace } from "./vaultFolder.ts"
@@ -114,6 +114,7 @@ function updateMemory(call: ToolCall): ToolAnswer {
   }
   const [content, append] = [asText(args.content), asText(args.append).trim()]
   const isAllKnown = isKnown(meta, vault.place, note)
+  const isSeen = isKnown(byModel(call).meta, vault.place, note)
   if (content.trim() && !isAllKnown)
     throw shownNote(call, vault, note).isCut ? cannotBeRead(note) : mustBeRead(`"${note.name}"`)
   const replaced = content.trim() ? content : note.content
@@ -132,7 +133,7 @@ function updateMemory(call: ToolCall): ToolAnswer {
     ...(pinned !== undefined && { pinned }),
     ...(sourceChatId && { sourceChatId }),
   })
-  if (isAllKnown) noteWritten(meta, vault, saved.name)
+  if (isAllKnown) noteWritten(meta, vault, saved.name, isSeen)
   return {
     changed: vault.place.id,
     result: answer({
@@ -169,28 +170,30 @@ function searchMemory({ args, meta, pool }: ToolCall): ToolAnswer {
 const MAX_BODY_LENGTH = 10_000
 const MAX_ANSWER_LENGTH = 15_500
 const MIN_BODY_LENGTH = 1000
-const CUT_MARK = "\n…(truncated)"
+const CUT_MARK = "\n…(truncated — a run_tools script gets the whole `content` from read_memory)"
 
 function readMemory(call: ToolCall): ToolAnswer {
   const { vault, note } = findNote("read", call)
   const { result, isCut } = shownNote(call, vault, note)
-  if (!isCut) noteKnown(call.meta, vault.place, note)
+  if (!isCut) noteKnown(call.meta, vault.place, note, !shownNote(byModel(call), vault, note).isCut)
   return { result }
 }
+
+/** The same call outside of a script. */
+const byModel = (call: ToolCall): ToolCall => ({ ...call, meta: { ...call.meta, forScript: false } })
 
 /** Otherwise the end of a long note would be missed, and nobody would know. */
 function noteOnLength(call: ToolCall, vault: OpenVault, name: string): { note?: string } {
   const written = vault.store.read(name)
-  const byModel = { ...call, meta: { ...call.meta, forScript: false } }
-  if (!written || !shownNote(byModel, vault, written).isCut) return {}
+  if (!written || !shownNote(byModel(call), vault, written).isCut) return {}
   return {
-    note: "This note is longer than read_memory can show, so its end would never be used. Save what you have written in several shorter notes that link to each other.",
+    note: "This note is longer than read_memory can show, so its end is easily missed. Save what you have written in several shorter notes that link to each other.",
   }
 }
 
 const cannotBeRead = ({ name }: MemoryNote): Error =>
   new Error(
-    `Nothing was written: "${name}" is longer than read_memory can show, so replacing its text would lose the end. Add to it with \`append\`, or tell the user what to change: they can edit it on the Memory page.`,
+    `Nothing was written: "${name}" is longer than read_memory can show, so replacing its text would lose the end. Add to it with \`append\`, or change it with run_tools: a script gets the whole \`content\` from read_memory and can pass it on to update_memory, changed. The user can edit it on the Memory page.`,
   )
 
 function shownNote(call: ToolCall, vault: OpenVault, note: FoundNote["note"]): { result: string; isCut: boolean } {
@@ -254,18 +257,18 @@ const known = new KnownVersions()
 
 type KnownNote = Pick<NoteRecord, "name" | "content">
 
-/** The agent has been shown the whole note, or has written it. */
-export function noteKnown(agent: ToolMeta, { id }: VaultPlace, { name, content }: KnownNote): void {
-  known.note(agent, `${id} ${noteKey(name)}`, content)
+/** The agent has been shown the whole note, or has written it; unless it `isSeen`, only its script has. */
+export function noteKnown(agent: ToolMeta, { id }: VaultPlace, { name, content }: KnownNote, isSeen = true): void {
+  known.note(agent, `${id} ${noteKey(name)}`, content, undefined, isSeen ? undefined : NOTHING)
 }
 
 const isKnown = (agent: ToolMeta, { id }: VaultPlace, { name, content }: KnownNote): boolean =>
   known.find(agent, `${id} ${noteKey(name)}`) === content
 
 /** The file may say it in another way than the agent has. */
-function noteWritten(agent: ToolMeta, { place, store }: OpenVault, name: string): void {
+function noteWritten(agent: ToolMeta, { place, store }: OpenVault, name: string, isSeen = true): void {
   const written = store.read(name)
-  if (written) noteKnown(agent, place, written)
+  if (written) noteKnown(agent, place, written, isSeen)
 }
 
 // ---- arguments and answers ----

@@ -41,6 +41,25 @@ test("a Word file is read by paragraphs, and edited in place with a check of the
   )
 })
 
+test.each([
+  ["letter.docx", ".~lock.letter.docx#", true],
+  ["letter.docx", "~$letter.docx", true],
+  ["letters.docx", "~$etters.docx", true],
+  ["myletter.docx", "~$letter.docx", true],
+  ["my prices.xlsx", "~$my prices.xlsx", true],
+  ["prices.xlsx", "~$my prices.xlsx", false],
+  ["contract.docx", "~$contract.docx", false], // that is "2 contract.docx"
+])("a change of %s beside %s says that it is open elsewhere: %s", async (path, mark, isOpen) => {
+  writeFileSync(join(root, mark), "")
+  const content = path.endsWith(".docx") ? { markdown: "Dear all" } : { sheets: [{ rows: [["Price"]] }] }
+  const answers = [await run(path.endsWith(".docx") ? "write_docx" : "write_xlsx", { path, ...content })]
+  const edits = [{ find: "all", replace: "both" }]
+  if (path.endsWith(".docx")) answers.push(await run("edit_docx", { path, edits }))
+  const notes = isOpen ? [expect.stringContaining(`${path} seems to be open in another program`)] : undefined
+  for (const answer of answers) expect(JSON.parse(answer).notes).toEqual(notes)
+  for (const name of [path, mark]) rmSync(join(root, name))
+})
+
 test("what other programs would call damaged never takes a file's place", async () => {
   const texts = ["Pay in May.", "No&nbsp;cash."].map((text) => `<w:p><w:r><w:t>${text}</w:t></w:r></w:p>`)
   const body = `<w:document xmlns:w="urn:w">${texts.join("")}</w:document>`

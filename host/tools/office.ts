@@ -11,6 +11,7 @@ import { type OfficeThread, officeThread } from "../office/thread.ts"
 import { editAnswer } from "./editAnswer.ts"
 import { freeCopy } from "./freeCopy.ts"
 import { isOwnWork, noteRead, refuseUnread, rowsShown, versionOf, writeKnown } from "./knownFiles.ts"
+import { notesOnOpen } from "./openElsewhere.ts"
 import { lossOf, withOwnKeys } from "./ownKeys.ts"
 import { type HostTool, hostTool, type ToolContext } from "./tool.ts"
 
@@ -99,7 +100,8 @@ export function officeToolsWith(
         await writeKnown(context, path, edited.document, file)
         await using written = await folder.openFile(path, WORD)
         const check = await thread.call("inspectDocx", [written.fd], limitFor(path))
-        return editAnswer(path, edited, check, note)
+        const notes = [...edited.notes, ...(await notesOnOpen(folder, path))]
+        return editAnswer(path, { ...edited, notes }, check, note)
       })
     },
   })
@@ -121,7 +123,8 @@ export function officeToolsWith(
     await using file = await context.folder.openFile(path)
     const found = await thread.call(inspect, [file.fd], limitFor(path)).catch(cannotReopen)
     const check = withWarnings(found, [...left, ...lost])
-    return JSON.stringify({ ok: true, path, bytes: document.length, ...(note && { notes: [note] }), check })
+    const notes = [...(note ? [note] : []), ...(await notesOnOpen(context.folder, path))]
+    return JSON.stringify({ ok: true, path, bytes: document.length, ...(notes.length > 0 && { notes }), check })
   }
 
   /** Answers what the file has and the new one hasn't. Then it stays beside that, unless all of it is this agent's work. */

@@ -59,6 +59,23 @@ test("a fork carries what its messages show, right after its parent", () => {
   expect(chat(parent).messages).toHaveLength(3)
 })
 
+test("a new chat that opens in front of the user stands in an unfolded list, and one in the background folds nothing", () => {
+  const projectId = act.createProject("P")
+  const groupId = act.createGroup(projectId, "G")
+  const other = act.createProject("Other")
+  for (const id of [projectId, other]) act.toggleProjectCollapsed(id)
+  act.toggleGroupCollapsed(projectId, groupId)
+  const folded = () =>
+    state().projects.flatMap((one) => [one, ...one.groups].map(({ collapsed }) => collapsed === true))
+  const parent = act.createChat(projectId, { groupId, inBackground: true })
+  act.forkChat(parent, undefined, { activate: false })
+  expect(folded()).toEqual([true, true, true])
+  act.createChat(projectId)
+  expect(folded()).toEqual([false, true, true])
+  act.forkChat(parent)
+  expect(folded()).toEqual([false, false, true])
+})
+
 test.each([
   ["readonly", "readonly"],
   ["bypass", undefined],

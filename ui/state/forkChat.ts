@@ -6,7 +6,7 @@ import type { ForkOptions } from "./actions/forks.ts"
 import { mapChanged } from "./changes.ts"
 import { cloneMessageForFork } from "./chatText.ts"
 import { pushRecent } from "./nextChat.ts"
-import { fileChat, findChatPlacement } from "./placement.ts"
+import { fileChat, findChatPlacement, unfoldedFor } from "./placement.ts"
 import { showChat } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
@@ -38,6 +38,7 @@ export function withFork(
   const artifact = fork.artifacts.at(-1)
   return {
     ...filed,
+    projects: unfoldedFor(filed.projects, forkId),
     activeChatId: forkId,
     activeProjectId: home.id,
     recentChatIds: pushRecent(state.recentChatIds, forkId),

@@ -4,7 +4,7 @@ import { cliEnginesAvailable, isCliEngineEnabled } from "../models/engines.ts"
 import type { NewChatOptions } from "./actions/chats.ts"
 import { offeredModel } from "./defaultModel.ts"
 import { pushRecent } from "./nextChat.ts"
-import { atFront, emptyProject, fileChat, WORKSPACE } from "./placement.ts"
+import { atFront, emptyProject, fileChat, unfoldedFor, WORKSPACE } from "./placement.ts"
 import { showChat } from "./tiles.ts"
 import type { WorkspaceState } from "./workspaceState.ts"
 
@@ -86,6 +86,7 @@ export function withNewChat(
   if (inBackground) return { ...filed, activeProjectId: state.activeProjectId || home }
   return {
     ...filed,
+    projects: unfoldedFor(filed.projects, chatId),
     activeChatId: chatId,
     activeProjectId: home,
     recentChatIds: pushRecent(state.recentChatIds, chatId),

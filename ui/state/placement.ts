@@ -84,6 +84,15 @@ export function findChatPlacement(
   return undefined
 }
 
+/** With the chat's project and group unfolded: its row can be seen. */
+export function unfoldedFor(projects: Projects, chatId: string): Projects {
+  const place = findChatPlacement(projects, chatId)
+  if (!place) return projects
+  const unfold = () => ({ collapsed: undefined })
+  const withProject = changeProject(projects, place.projectId, unfold)
+  return place.groupId ? changeGroup(withProject, place.projectId, place.groupId, unfold) : withProject
+}
+
 export function newGroup(project: Project, id: string, name: string): ChatGroup {
   const color = groupColorNames[project.groups.length % groupColorNames.length]!
   return { kind: "group", id, name, color, chatIds: [] }

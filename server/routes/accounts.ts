@@ -129,7 +129,7 @@ async function capabilities({ services }: Call): Promise<ServerCapabilities> {
 function resetPassword(): Reply {
   return page(
     "Forgot your password?",
-    "Your account lives on this computer and has no mailbox, so its password can't be sent to you or reset. Make a new account in Pelmora: your chats and files on this computer stay. Cloud documents, the Company Brain and teams of the old account don't come along.",
+    "Your account lives on this computer and has no mailbox, so its password can't be sent to you or reset. Make a new account in Pelmora with another email address: any will do, since nothing is sent to it. Your chats and files on this computer stay. Cloud documents, the Company Brain and teams of the old account don't come along.",
   )
 }
 

@@ -51,6 +51,14 @@ const answers: readonly [name: string, rounds: readonly (readonly ScriptStep[])[
     ["Here:", "<thinking>", "<artifact>", "Enjoy."],
   ],
   [
+    "the note on a page that is too long stands below its code, and no half of it is drawn",
+    ["```html\n<main>", "On", "On", "On", "On"].map((text) => [{ text }, { finish: "length" }]),
+    [
+      "```html\n<main>OnOnOnOn",
+      "> ⚠️ The answer is longer than this model can write, and breaks off here. Ask for the rest.",
+    ],
+  ],
+  [
     "an artifact of an earlier round is cut out where it stands",
     [[{ text: `First:\n${fence("pmr-react", board)}` }, read], [{ text: "Last." }]],
     ["First:", "<artifact>", "[Read file · notes.md: done]", "Last."],

@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../../../common/records/chat.ts"
+import { withClosedFence } from "../../engine/text/findFences.ts"
 import { stripTraceAnnotations } from "../../engine/text/traceNotes.ts"
 
 /** The message as it goes to the clipboard. What is copied often goes to somebody else: thoughts stay behind the answer. */
@@ -10,5 +11,6 @@ export function copyText({ role, segments }: Pick<ChatMessage, "role" | "segment
   // What the user wrote is never cleaned up.
   if (role === "user") return texts.join("\n")
   const paragraphs = texts.map((text) => text.replace(/^\n+/, "").trimEnd()).filter(Boolean)
-  return stripTraceAnnotations(paragraphs.join("\n\n"))
+  const closed = paragraphs.map((text, index) => (index < paragraphs.length - 1 ? withClosedFence(text) : text))
+  return stripTraceAnnotations(closed.join("\n\n"))
 }

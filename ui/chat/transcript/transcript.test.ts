@@ -68,6 +68,12 @@ test.each([
     "One\n\nTwo",
   ],
   ["thoughts that led to no answer", "assistant", [thought, text("")], "hm"],
+  [
+    "a note below code that breaks off",
+    "assistant",
+    [text("Run:\n  ```sh\n  ls"), text("\n\n> Cut")],
+    "Run:\n  ```sh\n  ls\n  ```\n\n> Cut",
+  ],
 ] as const)("what is copied of a message: %s", (_, role, segments, copied) => {
   assert.equal(copyText({ role, segments }), copied)
 })

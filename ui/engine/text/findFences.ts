@@ -46,6 +46,15 @@ export function openFence(text: string): Fence | undefined {
   return last?.isClosed ? undefined : last
 }
 
+/** The text as it can stand before another one, which an open fence would take in. */
+export function withClosedFence(text: string): string {
+  const fence = openFence(text)
+  if (!fence) return text
+  const line = text.slice(text.lastIndexOf("\n", fence.start) + 1)
+  const [, margin, marks] = /^([ \t>]*).*?(`{3,}|~{3,})/.exec(line)!
+  return `${text.trimEnd()}\n${margin}${marks}`
+}
+
 /** The text without these of its fences. */
 export function withoutFences(text: string, fences: readonly Fence[]): string {
   const kept = fences.map(({ start }, index) => text.slice(fences[index - 1]?.end ?? 0, start))

@@ -17,6 +17,7 @@ import { toolStepsMarker } from "../history/toolStepsMarker.ts"
 import { saveTurnContext } from "../history/turnTranscripts.ts"
 import { type AgentLoopCallbacks, runAgentLoop } from "../loop/agentLoop.ts"
 import { joinSections } from "../prompt/systemPrompt.ts"
+import { openFence } from "../text/findFences.ts"
 import { warningLine } from "../text/warningLine.ts"
 import { pageToolFor } from "../tools/registry.ts"
 import { MEMORY_TOOLS, memoryVaultsOf, recallMemory, toolMetaOf } from "./chatMemory.ts"
@@ -190,7 +191,13 @@ function openRun(
       if (last === "text" || last === "thinking") reply.append(last, "\n\n")
     },
     onStreamNotice: createNoticeReporter(turn.chatId, reply, model.isStandIn),
-    onAnomaly: (warning) => reply.append("text", warningLine(warning)),
+    onAnomaly(warning) {
+      const text = warningLine(warning)
+      const last = reply.segments().findLast((segment) => segment.kind === "text")
+      // In one text with code that breaks off it would be part of that. Closed, half an artifact would pass for a whole one.
+      if (last && openFence(last.text)) reply.addSegment({ kind: "text", text })
+      else reply.append("text", text)
+    },
     onUsage(used, isFirst) {
       usage.add(used, isFirst)
       // The next turn may count its own already.

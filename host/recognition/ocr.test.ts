@@ -85,6 +85,19 @@ test.each([
     ["Rent for the harbour office | 900.00 |", "Salary of the carpenter | | 700.00"],
   ],
   [
+    "so do ticks, which are lower than words",
+    [
+      ["Name", "Mon", "Tue", "Wed", "Thu", "Fri"],
+      ["Amsel, Clara", "x", "", "x", "x", "x"],
+      ["Berger, Jonas", "x", "x", "x", "", "x"],
+      ["Dietrich, Mia", "x", "x", "x", "x", "x"],
+      ["Engel, Paul", "", "x", "x", "x", "x"],
+    ],
+    [120, 40, 40, 40, 40],
+    false,
+    ["Amsel, Clara | x | | x | x | x Berger, Jonas | x | x | x | | x"],
+  ],
+  [
     "a title in large letters comes before it",
     ROWS,
     [200, 40],

@@ -135,13 +135,17 @@ export class ToolScriptInterpreter {
   }
 
   *#for({ init, test, update, body }: ForStatement, outer: ScriptScope): Evaluation<void> {
-    const scope = new ScriptScope(outer)
+    let scope = new ScriptScope(outer)
     if (init?.type === "VariableDeclaration") yield this.#execute(init, scope)
     else if (init) yield this.#evaluate(init, scope)
+    // Functions that are made in one pass keep its values.
+    const hasOwnEach = init?.type === "VariableDeclaration" && init.kind === "let"
+    if (hasOwnEach) scope = scope.copy()
     while (true) {
       this.#budget.step()
       if (test && !(yield this.#evaluate(test, scope))) return
       if (!(yield* this.#pass(body, new ScriptScope(scope)))) return
+      if (hasOwnEach) scope = scope.copy()
       if (update) yield this.#evaluate(update, scope)
     }
   }

@@ -29,7 +29,17 @@ async function answerOf(code: string): Promise<unknown> {
 const programs: readonly [code: string, answer: unknown][] = [
   ["return [1 + 2 * 3, 2 ** 3, 7 % 4, '5' - 2, 1 / 0]", [7, 8, 3, 3, Number.POSITIVE_INFINITY]],
   ["let n = 0; for (let i = 0; i < 5; i++) { if (i == 1) continue; if (i > 3) break; n += i } return n", 5],
-  ["const fs = []; for (let i = 0; i < 3; i++) fs.push(() => i); return fs.map(f => f())", [3, 3, 3]],
+  ["const fs = []; for (let i = 0; i < 3; i++) fs.push(() => i); return fs.map(f => f())", [0, 1, 2]],
+  [
+    "const fs = []; for (let i = 0, first = () => i; i < 9; i++) { const skip = () => i++; fs.push(() => [i, first()]); if (i % 2) continue; skip(); skip() } return fs.map(f => f())",
+    [
+      [2, 0],
+      [3, 0],
+      [6, 0],
+      [7, 0],
+      [10, 0],
+    ],
+  ],
   ["let s = ''; for (const [i, c] of [...[...'ab'].entries()]) s += i + c; return s", "0a1b"],
   ["const keys = []; for (const k in { a: 1, b: 2 }) keys.push(k); return keys", ["a", "b"]],
   ["const m = new Map([['a', 1]]); for (const [k, v] of m) return { k, v, size: m.size }", { k: "a", v: 1, size: 1 }],

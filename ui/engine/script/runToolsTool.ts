@@ -34,7 +34,7 @@ REACH FOR IT when the work is a program: sweeping many files or records, filteri
 
 DO NOT use it for a single tool call, when you need to think between the steps, or whenever you would want to see each result and decide: a script cannot exercise judgement.
 
-Every call that the script makes is gated by the chat's permission mode exactly as if you had called it yourself, so a script may pause for the user to approve a write. Supported: const/let, if/else, for, for...of, while, functions and arrow functions, try/catch/throw, template literals, destructuring, spread, and the usual array, string, Object, JSON, Math and Date functions (toISOString() gives UTC, where it may be another day than here: write a day with toLocaleDateString("sv-SE")). Not supported: classes, import/require, network or file access except through \`tools\`, and anything that reaches outside the sandbox.`,
+Every call that the script makes is gated by the chat's permission mode exactly as if you had called it yourself, so a script may pause for the user to approve a write. Supported: const/let, if/else, for, for...of, while, functions and arrow functions, try/catch/throw, template literals, destructuring, spread, and the usual array, string, Object, JSON, Math and Date functions (toISOString() gives UTC, where it may be another day than here: write a day with toLocaleDateString("sv-SE"); a mean of 3.85 may be 3.8499999999999996: round it with Math.round(Number((x * 10).toPrecision(12))) / 10). Not supported: classes, import/require, network or file access except through \`tools\`, and anything that reaches outside the sandbox.`,
   {
     "code*": text(`The program. Example:\n${example}`),
     description: text(

@@ -25,4 +25,11 @@ export class ScriptScope {
   declare(name: string, value: unknown, constant: boolean): void {
     this.vars.set(name, { value, constant })
   }
+
+  /** New variables with the same names and values. */
+  copy(): ScriptScope {
+    const scope = new ScriptScope(this.parent)
+    for (const [name, binding] of this.vars) scope.vars.set(name, { ...binding })
+    return scope
+  }
 }

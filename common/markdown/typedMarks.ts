@@ -33,6 +33,8 @@ const windowsPath: TokenizerExtension = {
   name: "windowsPath",
   level: "inline",
   tokenizer(source, tokens) {
+    // It is asked at every place of a text, and what stands before it may be long.
+    if (!source.startsWith("\\")) return undefined
     const isBehindDrive = /(?<![\p{L}\p{N}])[a-z]:$/iu.test(tokens.at(-1)?.raw.slice(-3) ?? "")
     const [raw] = (isBehindDrive ? BEHIND_DRIVE : SERVER).exec(source) ?? []
     return raw ? { type: "text", raw, text: raw } : undefined

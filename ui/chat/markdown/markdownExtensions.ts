@@ -44,13 +44,14 @@ export const markdownExtensions: TokenizerAndRendererExtension[] = [
   {
     name: "mathBlock",
     level: "block",
-    start: (text) => placeOf(/\n {0,3}(?:\$\$|\\\[)/, text),
+    start: (text) => text.search(/\n {0,3}(?:\$\$|\\\[)/),
     tokenizer: (text) => mathToken(BLOCK.exec(text), true),
   },
   {
     name: "mathInline",
     level: "inline",
-    start: (text) => placeOf(/\$|\\[([]/, text),
+    // It is asked at every mark of a text for all that follows. At a backslash each text ends by itself.
+    start: (text) => text.indexOf("$"),
     tokenizer: (text) => inlineFormula(text) ?? dollarsIn(text),
   },
 ]
@@ -64,9 +65,4 @@ function dollarsIn(text: string): Tokens.Text | undefined {
 function mathToken(match: RegExpExecArray | null, block: boolean): MathToken | undefined {
   const text = (match?.[1] ?? match?.[2])?.trim()
   return match && text ? { type: "math", raw: match[0], text, block } : undefined
-}
-
-function placeOf(pattern: RegExp, text: string): number | undefined {
-  const place = text.search(pattern)
-  return place < 0 ? undefined : place
 }

@@ -20,10 +20,6 @@ const unusedDefinition: TokenizerExtension = {
 const raisedText: TokenizerExtension = {
   name: "raisedText",
   level: "inline",
-  start: (source) => {
-    const place = source.search(/<su[pb]>/)
-    return place < 0 ? undefined : place
-  },
   tokenizer(source) {
     const raw = /^<(su[pb])>[^<\n]+<\/\1>/.exec(source)?.[0]
     return raw ? { type: "html", raw, text: raw } : undefined

@@ -1,4 +1,4 @@
-import { maskStars, WINDOWS_PATH } from "../../../common/markdown/typedMarks.ts"
+import { maskUnmarked, WINDOWS_PATH } from "../../../common/markdown/typedMarks.ts"
 import { findFences } from "../../engine/text/findFences.ts"
 import { COMMAND, FORMULA_TEXT } from "./markdownExtensions.ts"
 
@@ -17,7 +17,7 @@ const FORMULA = new RegExp(
 )
 /** Another one may follow: "$9 ($$)" is no formula. What closes one is shown at once. */
 const FIRST_DOLLAR = new RegExp(String.raw`(^|[\s(])\$+$(?<!(?=\$\$${FORMULA_TEXT})\$\$[^$]+\$+)`, "u")
-const MARKS = new RegExp(`${WINDOWS_PATH}|${/\\[\s\S]|`+|\*{1,3}|~~|_{1,2}/.source}`, "g")
+const MARKS = new RegExp(`${WINDOWS_PATH}|${/\\[\s\S]|`+|\*{1,3}|~~|_{1,3}/.source}`, "g")
 
 /**
  * What a text that is still being written looks like once its last words are complete: bold text is bold from its first
@@ -43,7 +43,7 @@ const withoutAddress = (link: string, label: string): string => (link.startsWith
 function withClosedMarks(text: string): string {
   const open: string[] = []
   let end = text.length
-  for (const { 0: mark, index } of maskStars(text).matchAll(MARKS)) {
+  for (const { 0: mark, index } of maskUnmarked(text).matchAll(MARKS)) {
     if (mark.includes("\\")) continue
     const before = text[index - 1] ?? " "
     const after = text[index + mark.length]

@@ -30,6 +30,7 @@ const unfinished: readonly [name: string, text: string, drawn: string][] = [
   ["a mark without a word waits", "a **", "a "],
   ["a closed mark stays, a multiplication too", "**a** 2 * 3", "**a** 2 * 3"],
   ["names with underscores are no marks", "run_shell and x", "run_shell and x"],
+  ["nor are lines to fill in", "Er ___ (gehen), (__) ja", "Er ___ (gehen), (__) ja"],
   ["marks in code are no marks", "`a ** b` c", "`a ** b` c"],
   ["a bullet does not make the line above a heading", "Steps:\n-", "Steps:"],
   ["a link shows its text first", "see [the page](http://a.b/c", "see the page"],

@@ -176,7 +176,7 @@ export function officeToolsWith(
   const writeXlsx = hostTool({
     name: "write_xlsx",
     takesKeyReferences: true,
-    description: `Write a new workbook; a text beginning with = is a formula. Give amounts as numbers: a text stays a text, and no sum counts it. ${CHECK}`,
+    description: `Write a new workbook; a text beginning with = is a formula, in English and with commas: =SUM(B2:B9,D2). Give amounts as numbers: a text stays a text, and no sum counts it. ${CHECK}`,
     parameters: {
       "path*": text("Ends in .xlsx. An existing file is replaced, once you have read it."),
       "sheets*": list(
@@ -187,7 +187,7 @@ export function officeToolsWith(
           columns: list(
             record({
               width: number("In characters. Fits the content when left out."),
-              format: text('A number format, such as "$#,##0.00" or "0.0%".'),
+              format: text('A number format, such as "$#,##0.00", "0.0%", or "[h]:mm" for hours such as "7:30".'),
             }),
             "From the first column on.",
           ),

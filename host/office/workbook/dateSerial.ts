@@ -14,3 +14,11 @@ export function dateSerial(value: unknown): number | undefined {
   const isReal = new Date(`${date}T00:00Z`).toJSON()?.startsWith(date) ?? false
   return isReal && !Number.isNaN(time) ? time / DAY_MS + DAYS_TO_1970 : undefined
 }
+
+/** Hours that are written as their format shows them, such as "37:30" for `[h]:mm`, in days; nothing for all others. */
+export function hoursSerial(text: string, format: string): number | undefined {
+  const [shown, showsSeconds] = /^\[h+\]:mm(:ss)?/i.exec(format) ?? []
+  const [written, hours, minutes, seconds] = /^\s*(\d+):([0-5]\d)(?::([0-5]\d))?\s*$/.exec(text) ?? []
+  if (!shown || !written || !showsSeconds !== !seconds) return undefined
+  return (3600 * Number(hours) + 60 * Number(minutes) + Number(seconds ?? 0)) / 86_400
+}

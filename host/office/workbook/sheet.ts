@@ -2,7 +2,7 @@ import { isRecord } from "../../../common/json.ts"
 import { isMostlyRightToLeft } from "../../../common/textDirection.ts"
 import { piecesOf } from "../markedText.ts"
 import { stripInvalidXmlChars, xmlEncode } from "../xml.ts"
-import { dateSerial } from "./dateSerial.ts"
+import { dateSerial, hoursSerial } from "./dateSerial.ts"
 import { formulaText, givesNumber, isFormula } from "./formula.ts"
 import { isDateFormat } from "./numberFormat.ts"
 import { OFFICE_RELATIONSHIPS, part } from "./part.ts"
@@ -42,13 +42,16 @@ export function dateCellOf(value: unknown): DateCell | undefined {
   return { date: value.date, format: String(value.format || DATE_ONLY_FMT) }
 }
 
-/** Dates without a format of their own look as their column says, and what is written like a date is one there. */
+/** Dates without a format of their own look as their column says, and what is written like a date or hours is that there. */
 export function withColumnDates(sheet: SheetSpec): SheetSpec {
   const formats = (sheet.columns ?? []).map((column) => column?.format ?? "")
   const follow = (value: unknown, column: number, isHeader: boolean) => {
     const format = formats[column] ?? ""
     if (!isDateFormat(format)) return value
-    if (typeof value === "string") return isHeader || dateSerial(value) === undefined ? value : { date: value, format }
+    if (typeof value === "string") {
+      if (isHeader) return value
+      return dateSerial(value) === undefined ? (hoursSerial(value, format) ?? value) : { date: value, format }
+    }
     return isRecord(value) && !value.format && dateCellOf(value) ? { ...value, format } : value
   }
   const rows = rowsOf(sheet).map((row, index) =>

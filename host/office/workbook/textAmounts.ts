@@ -1,10 +1,11 @@
 import { isFormula } from "./formula.ts"
 import { colName, rowsOf, type SheetSpec } from "./sheet.ts"
 
-const ADDS = /(?<![\w.])(SUM|AVERAGE|MIN|MAX|MEDIAN|PRODUCT|SUBTOTAL|SUMIFS?|AVERAGEIFS?)\(([^()]*)\)/gi
+const ADDS = /(?<![\w.])(SUM|AVERAGE|MIN|MAX|MEDIAN|PRODUCT|SUBTOTAL|SUMPRODUCT|SUMIFS?|AVERAGEIFS?)\(([^()]*)\)/gi
 const AREA = /^(?:(?:'((?:[^']|'')+)'|([^!']+))!)?\$?([A-Z]{1,3})\$?(\d*)(?::\$?([A-Z]{1,3})\$?(\d*))?$/i
-/** Numbers that begin with a nought, such as postal codes, are names. */
-const AMOUNT = /^\s*[-+−]?\s*(?:\p{Sc}|[A-Z]{3})?\s*[-−]?(?!0\d)\d[\d.,'’ ]*(?:\p{Sc}|%|[A-Z]{3})?\s*$/u
+/** Numbers that begin with a nought, such as postal codes, are names. Units are short words. */
+const AMOUNT = /^\s*[-+−]?\s*(?:\p{Sc}|[A-Z]{3})?\s*[-−]?(?!0\d)\d[\d.,'’ ]*(?:\p{Sc}|%|\p{L}{1,5}[.²³]?)?\s*$/u
+const HOURS = /^\s*[-+−]?\d+:[0-5]\d(?::[0-5]\d)?\s*$/
 
 /** Warns of each sheet with a sum over numbers that are given as texts: a spreadsheet passes over them, and shows 0. */
 export function textsInSums(sheets: readonly SheetSpec[]): string[] {
@@ -27,7 +28,8 @@ export function textsInSums(sheets: readonly SheetSpec[]): string[] {
 }
 
 function areasAddedBy(formula: string): readonly string[] {
-  return [...formula.matchAll(ADDS)].flatMap(([, name = "", list = ""]) => {
+  // Conditions such as --(A2:A9="x") stand in brackets of their own.
+  return [...formula.replace(/(?<![\w.])\([^()]*\)/g, "").matchAll(ADDS)].flatMap(([, name = "", list = ""]) => {
     const given = list.split(",").map((part) => part.trim())
     // Of these, only one area is added, and the others are searched.
     if (/IFS$/i.test(name)) return given.slice(0, 1)
@@ -51,7 +53,7 @@ function textAmountIn(
   const texts = rowsOf(sheet)
     .slice(start, Number(bottom) || undefined)
     .flatMap((row) => row.slice(first, last + 1))
-  return texts.find((value): value is string => typeof value === "string" && AMOUNT.test(value))
+  return texts.find((value): value is string => typeof value === "string" && (AMOUNT.test(value) || HOURS.test(value)))
 }
 
 const columnIndex = (letters: string): number =>

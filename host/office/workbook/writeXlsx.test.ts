@@ -69,6 +69,16 @@ test("what is written like a date in a column of dates is one, below its heading
 })
 
 test.each([
+  ["[h]:mm", "37:30", "<v>1.5625</v>"],
+  ["[h]:mm:ss", "0:45:00", "<v>0.03125</v>"],
+  ["[h]:mm:ss", "42:10", ">42:10<"],
+  ["hh:mm", "24:00", ">24:00<"],
+  ["General", "3:20", ">3:20<"],
+])("so are hours, written as their column shows them: %s %s", (format, hours, cell) => {
+  assert.include(sheetOf({ rows: [["Hours"], [hours]], columns: [{ format }] }), cell)
+})
+
+test.each([
   ["CHF #,##0.00", '"CHF" #,##0.00'],
   ["Fr. #,##0.00;US$#,##0", '"Fr." #,##0.00;"US$"#,##0'],
   ["0.00 €/h;0 km/h", '0.00 "€/h";0 "km/h"'],
@@ -87,15 +97,18 @@ test.each([
   ["=SUM(B:B)/2", true],
   ["=SUMIF(A2:A3,10041,B2:B3)", true],
   ["=AVERAGE('My Data'!B2,C2)", true],
+  ['=SUMPRODUCT(--(A2:A3="04177"),B2:B3)', true],
+  ["=SUM(D:D)", true],
+  ["=MAX(E2:E3)", true],
   ["=SUM(A2:A3)", false],
   ["=SUM(C2:C3)", false],
   ["=SUMIFS(C2:C3,B2:B3,12)", false],
   ["=COUNTA(B2:B3)", false],
 ])("a sum that passes over numbers given as texts is warned of: %s %s", (formula, isWarned) => {
   const rows = [
-    ["Postcode", "2026", "Sum"],
-    ["04177", "12.50", 3],
-    ["01067", "€ 1,200", 4],
+    ["Postcode", "2026", "Sum", "Weight", "Hours"],
+    ["04177", "12.50", 3, "80 kg", "07:30"],
+    ["01067", "€ 1,200", 4, "75 kg", "12:15"],
     ["", "", formula],
   ]
   assert.lengthOf(writeXlsx([{ name: "My Data", rows }]).warnings, isWarned ? 1 : 0)

@@ -112,23 +112,28 @@ export function setReadableFolders(folders: readonly string[]): void {
   readableFolders = folders.filter(Boolean)
 }
 
-/** Whether a path that a host tool is given leaves the working folder. Files and folders in `given` may be read. */
-export function touchesOutsideFolder(
+/** Whether a path that a host tool is given leaves the working folder. */
+export const touchesOutsideFolder = (...call: Parameters<typeof outsidePaths>): boolean =>
+  outsidePaths(...call).length > 0
+
+/** The paths of a call that leave the working folder. Files and folders in `given` may be read. */
+export function outsidePaths(
   name: string,
   args: JsonRecord,
   folder: string | null | undefined,
   given: readonly string[] = [],
   changeable: readonly string[] = [],
-): boolean {
-  if (!folder) return false
+): readonly string[] {
+  if (!folder) return []
   const liesIn = (open: string, place: string) => staysInside(placeOf(args, open) ?? open, place)
-  return namedPaths(name, args).some(({ argument, path }) => {
+  const outside = namedPaths(name, args).filter(({ argument, path }) => {
     const place = placeOf(args, path)
     if (place === null) return true
     if (liesIn(folder, place) || changeable.includes(place)) return false
     const readable = onlyReads(name, args, argument) && isAbsolute(place) ? [...readableFolders, ...given] : []
     return !readable.some((open) => liesIn(open, place))
   })
+  return outside.map(({ path }) => path)
 }
 
 /** The places of the files that a call changes. */

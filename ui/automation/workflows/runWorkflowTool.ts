@@ -27,7 +27,7 @@ export const runWorkflowSchema = toolSchema(
 
 export const runWorkflow: PageTool = {
   schemas: [runWorkflowSchema],
-  async run(_name, args, { chatId, folder, run }: PageToolContext) {
+  async run(_name, args, { folder, run }: PageToolContext) {
     const { workflows } = useAppStore.getState()
     const requested = asText(args.workflow) || asText(args.name)
     const workflow = findSavedWorkflow(workflows, requested)
@@ -42,7 +42,7 @@ export const runWorkflow: PageTool = {
       meta: run.meta,
       callbacks: run.callbacks,
       isAborted: run.isAborted,
-      gateTool: gateWithoutCards(chatId, folder),
+      gateTool: gateWithoutCards(run.turn, folder),
     })
     return answerOf(result, workflow.name, workflow.steps.length)
   },

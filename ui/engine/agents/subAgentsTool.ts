@@ -49,7 +49,7 @@ async function subAgentContext(run: EngineRun, hearing: boolean): Promise<SubAge
     memoryOn,
     callbacks,
     isAborted,
-    gateTool: gateWithoutCards(turn.chatId, folder),
+    gateTool: gateWithoutCards(turn, folder),
     desktop: hasDesktopBridge(desktop)
       ? {
           schemas: buildDesktopToolSchemas(await savedSignInNames()),

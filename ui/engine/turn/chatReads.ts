@@ -5,8 +5,10 @@ import { getBridge } from "../../bridge.ts"
 import { messageAuthor } from "../../state/messageAuthor.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
+import type { Turn } from "../../state/turnDrivers.ts"
 import { commandLogsOf } from "../../tools/commandLogs.ts"
 import { scriptToolPermission } from "../../tools/permissions.ts"
+import { namesRefused } from "./refusedPlaces.ts"
 
 /** What an agent of the chat reads without asking, wherever it lies: also the documents that the chat shows. */
 export async function givenToChat(chatId: string): Promise<readonly string[]> {
@@ -44,10 +46,13 @@ function givenPaths(chat: Chat): readonly string[] {
 }
 
 /**
- * Decides about the calls of agents that work for the chat where no card can be shown. The user may change its mode
+ * Decides about the calls of agents that work for a turn, where no card can be shown. The user may change the chat's mode
  * meanwhile. An agent with screens of its own says which it is.
  */
 export const gateWithoutCards =
-  (chatId: string, folder: string) =>
-  async (name: string, args: JsonRecord, caller = chatId): Promise<"allow" | "unasked"> =>
-    scriptToolPermission(useAppStore.getState().chats[chatId], name, args, folder, await givenToChat(chatId), caller)
+  (turn: Turn, folder: string) =>
+  async (name: string, args: JsonRecord, caller = turn.chatId): Promise<"allow" | "unasked"> => {
+    if (namesRefused(turn, name, args)) return "unasked"
+    const chat = useAppStore.getState().chats[turn.chatId]
+    return scriptToolPermission(chat, name, args, folder, await givenToChat(turn.chatId), caller)
+  }

@@ -23,6 +23,7 @@ import { whilePageStays } from "../../tools/resolveSteps.ts"
 import type { TracedCall } from "../loop/agentLoop.ts"
 import type { GateAnswer } from "../loop/gateQueue.ts"
 import { givenToChat, libraryFiles } from "./chatReads.ts"
+import { namesRefused, noteAnswer } from "./refusedPlaces.ts"
 import type { Reply } from "./reply.ts"
 import { withStep } from "./toolRows.ts"
 
@@ -44,7 +45,8 @@ export function createPermissionGate(
     const newApps = call.name === "desktop_act" ? newDesktopApps(facts, turn.chatId) : undefined
     const args = newApps ? { ...facts, _newApps: newApps } : facts
     const decision = decideToolPermission(mode, call.name, args, folder, attached, changeable)
-    if (decision === "allow") return "allow"
+    const isRefused = namesRefused(turn, call.name, args)
+    if (decision === "allow" && !isRefused) return "allow"
     if (decision === "block") return { deny: PLAN_MODE_DENIAL }
     if (turn.unattended) return { deny: UNATTENDED_DENIAL }
 
@@ -65,7 +67,7 @@ export function createPermissionGate(
           mode,
           // A program that is new to the chat also has to be allowed, and that alone is no danger.
           danger: needsApprovalInAuto(call.name, facts),
-          outside: touchesOutsideFolder(call.name, args, folder),
+          outside: isRefused || touchesOutsideFolder(call.name, args, folder),
           command: [
             savedWork(call.name, args, turn.chatId) ??
               approvalDetailLine(call.name, args, { folder, titleOf, replaces }),
@@ -78,6 +80,7 @@ export function createPermissionGate(
     )
     const isApproved = await whilePageStays(call.name, turn.chatId, answer)
     useAppStore.getState().resolveToolApproval(token, isApproved)
+    noteAnswer(turn, call.name, args, isApproved, folder, attached)
     if (isApproved) changeable.push(...placesChangedBy(call.name, args))
     if (isApproved && newApps?.length) rememberApps(turn.chatId, newApps)
     return isApproved ? "allow" : "deny"

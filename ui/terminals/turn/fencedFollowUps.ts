@@ -114,7 +114,7 @@ function runWorkflow(turn: Turn, reply: Reply): Promise<string> | null {
       ...(chat && { meta: toolMetaOf(chat, useAppStore.getState()) }),
       callbacks: { onToolBegin: rows.onToolBegin, onToolEnd: rows.onToolEnd, registerCancel: turn.setCancel },
       isAborted: turn.isStopped,
-      gateTool: gateWithoutCards(turn.chatId, folder),
+      gateTool: gateWithoutCards(turn, folder),
     })
     close(result.ok, result.output || result.error || "")
     return workflowResultBlock(workflow.name, result)

@@ -17,5 +17,15 @@ export function withoutMiddle(
   const left = text.length - maxChars
   if (left <= 0) return text
   const start = Math.round(maxChars * head)
-  return `${text.slice(0, start)}\n\n…[${note(left.toLocaleString())}]…\n\n${text.slice(start + left)}`
+  const missing = wholeLength(text.slice(start, start + left))
+  return `${text.slice(0, start)}\n\n…[${note(missing.toLocaleString())}]…\n\n${text.slice(start + left)}`
+}
+
+const EARLIER_GAP = /\n\n…\[(\d[\d\s.,’]*) characters [^\]]*\]…\n\n/g
+
+/** How long a text was before something was left out of it: whoever cuts it again counts from there. */
+export function wholeLength(text: string): number {
+  let length = text.length
+  for (const [gap, left] of text.matchAll(EARLIER_GAP)) length += Number(left!.replace(/\D/g, "")) - gap.length
+  return length
 }

@@ -103,6 +103,17 @@ describe("read_file", () => {
     )
   })
 
+  test("ends a page of long lines where the answer is full, and names the next one", async () => {
+    put("f.txt", "A long sentence of it.".repeat(10).concat("\n").repeat(1500))
+    const answer = String(await run(readFile, { path: "f.txt" }))
+    assert.isAtMost(answer.length, 100_000)
+    const [, last, next] = /\n\n\[Showing lines 1-(\d+) of 1500\. .* offset=(\d+) to read more\./.exec(answer) ?? []
+    assert.equal(Number(next), Number(last) + 1)
+    assert.match(answer, new RegExp(`\\n${last}\\t.*of it\\.\\n\\n`))
+    const whole = String(await run(readFile, { path: "f.txt" }, { wholeLines: true }))
+    assert.isAbove(whole.length, 300_000)
+  })
+
   test.each([
     ["a.png", "\x89PNG\r\n\x1a\n", "Look at it with view_image."],
     ["a.pdf", "%PDF-1.7", "Read it with read_pdf."],

@@ -1,4 +1,6 @@
 import type { FileHandle } from "node:fs/promises"
+import { countWithin } from "../../common/countWithin.ts"
+import { PAGED_RESULT_CHARS } from "../../common/tools/result.ts"
 import { number, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { HiddenText, reachOf, type Secret, withinLines } from "../credentials/hiddenText.ts"
 import { inTurn } from "../files/inTurn.ts"
@@ -18,6 +20,8 @@ import { hostTool } from "./tool.ts"
 
 const PAGE_LINES = 2000
 const MAX_LINE_LENGTH = 2000
+/** Characters for what stands below the lines. */
+const FOR_FOOTER = 250
 /** Beyond this a line is data, and no paragraph. */
 const MAX_WHOLE_LINE_LENGTH = 200_000
 
@@ -42,10 +46,8 @@ export const readFile = hostTool({
     const note = way ? `[Letters that are not English stand in codes here. ${way}]` : await noteOnSource(folder, path)
     if (meta.forScript) {
       const { text, part } = await textForScript(file, path, first, limit, secrets())
-      await noteRead(context, path, file, version, part, {
-        ...part,
-        last: Math.min(part.last, first + linesSeen(text) - 1),
-      })
+      const seen = { ...part, last: Math.min(part.last, first + linesSeen(text, first) - 1) }
+      await noteRead(context, path, file, version, part, seen)
       const isCut = part.last < part.total
       const notes = [note, isCut && `${path}: only lines ${part.first}-${part.last} of ${part.total}, as asked for`]
       return { result: text, notes: notes.filter((one) => typeof one === "string") }
@@ -53,9 +55,10 @@ export const readFile = hostTool({
 
     const maxLength = meta.wholeLines ? MAX_WHOLE_LINE_LENGTH : MAX_LINE_LENGTH
     const { lines, total } = await readPage(file, first, limit, maxLength, secrets())
-    const last = first + lines.length - 1
+    const shown = meta.wholeLines ? lines : lines.slice(0, countFitting(lines, first, note))
+    const last = first + shown.length - 1
     const width = String(last).length
-    const rows = lines.map((line, index) => `${String(first + index).padStart(width)}\t${line}`)
+    const rows = shown.map((line, index) => `${String(first + index).padStart(width)}\t${line}`)
     await noteRead(context, path, file, version, { first, last: first + rowsShown(context, rows) - 1, total })
     if (lines.length === 0) return `(${path} has ${total} line(s); offset ${first} is past the end of the file.)`
 
@@ -67,11 +70,18 @@ export const readFile = hostTool({
   },
 })
 
+/** How many of these lines there is room for in one answer. */
+function countFitting(lines: readonly string[], first: number, note = ""): number {
+  const forNumber = String(first + lines.length).length + 2
+  const lengths = lines.map((line) => line.length + forNumber)
+  return countWithin(PAGED_RESULT_CHARS - FOR_FOOTER - note.length, lengths)
+}
+
 /** How much of what a script has read one reading would have shown its agent, who may have got no more than a count. */
-function linesSeen(text: string): number {
+function linesSeen(text: string, first: number): number {
   const lines = text.split("\n", PAGE_LINES)
   const cut = lines.findIndex((line) => line.length > MAX_LINE_LENGTH)
-  return cut < 0 ? lines.length : cut
+  return countFitting(cut < 0 ? lines : lines.slice(0, cut), first)
 }
 
 /** A key in a long line may end after what is shown. */

@@ -44,7 +44,7 @@ const written: [string, (work: Work) => unknown][] = [
   ["its command has made", async ({ run }) => run("for name in plan; do echo a > $name.md; done")],
   [
     "its script has read",
-    async ({ save, read }) => [save("a".repeat(1999).concat("\n").repeat(60)), await read({}, inScript)],
+    async ({ save, read }) => [save("a".repeat(1999).concat("\n").repeat(40)), await read({}, inScript)],
   ],
   [
     "its script has read to the end where it had stopped",
@@ -68,6 +68,10 @@ const kept: [string, (work: Work) => unknown][] = [
   ["has never read", ({ save }) => save("a")],
   ["has read the first page of", async ({ save, read }) => [save(long), await read()]],
   ["has read the first page of, and its script has counted in", countIn],
+  [
+    "was shown the beginning of, and its script has counted in",
+    async ({ save, read }) => [save("a".repeat(999).concat("\n").repeat(120)), await read(), await read({}, inScript)],
+  ],
   [
     "has read the first page of, and its script has added to",
     async (work) => [await countIn(work), await work.write(`${long}\nnew`, inScript)],

@@ -134,7 +134,10 @@ async function runInBackground({ command, cwd, env, left, secrets, noteEnd }: Ru
   const output = new HiddenText(first.toString("utf8", 0, bytesRead), secrets).slice(0, FIRST_OUTPUT_LENGTH)
   // While its command runs, the shell itself does not heed an interrupt.
   const stop = isWindows ? `taskkill /pid ${child.pid} /t /f` : `kill -- -${child.pid}`
-  const note = code ? noteOnLeft(left, output) : ""
+  const { size } = await file.stat()
+  const isCut =
+    size > FIRST_OUTPUT_LENGTH && `The log holds ${size} bytes by now, and \`output\` is only the beginning.`
+  const note = [isCut, code && noteOnLeft(left, output)].filter(Boolean).join(" ")
   return JSON.stringify({
     ok: true,
     pid: child.pid,

@@ -1,4 +1,5 @@
 import { countOf } from "../../../common/countOf.ts"
+import { countWithin } from "../../../common/countWithin.ts"
 import { HiddenText, type Secret, withinLines } from "../../credentials/hiddenText.ts"
 import { formulasIn } from "../formulaText.ts"
 import { type BesideBody, readBesideBody } from "./besideBody.ts"
@@ -70,16 +71,6 @@ export function readDocx(
     ...(shown.length > 0 ? ["", ...shown] : []),
     ...footer(start, end, total),
   ].join("\n")
-}
-
-/** How many of them fit, but at least the first one. */
-function countWithin(room: number, lengths: readonly number[]): number {
-  let left = room
-  const cut = lengths.findIndex((length) => {
-    left -= length
-    return left < 0
-  })
-  return cut < 0 ? lengths.length : Math.max(1, cut)
 }
 
 function besideRow({ label, text, paragraph, about }: BesideBody): string {

@@ -1,6 +1,7 @@
 import { parseJson } from "../../../common/json.ts"
 import { asObjectText } from "../../../common/models/toolRound.ts"
 import type { MessageToolCall, ModelMessage } from "../../../common/records/models.ts"
+import { wholeLength } from "../../../common/withoutMiddle.ts"
 import type { ContextRoom } from "./contextRoom.ts"
 import { estimateContextTokens, headOf, messageTokens, textTokens } from "./messageSize.ts"
 
@@ -130,9 +131,11 @@ function shortenResult(result: ModelMessage, call: MessageToolCall | undefined, 
   const head = room < MIN_KEPT_TOKENS ? "" : headOf(content, room)
   const lineEnd = head.lastIndexOf("\n")
   const kept = lineEnd > head.length / 2 ? head.slice(0, lineEnd) : head
-  const left = (content.length - kept.length).toLocaleString()
+  const left = (wholeLength(content) - wholeLength(kept)).toLocaleString()
+  const again =
+    tool === "list_dir" ? "list the rest with run_shell" : `call ${tool} again for the rest, with a narrower scope`
   result.content = kept
-    ? `${kept}\n…[The other ${left} characters of this ${tool} result did not fit into the context. You have NOT seen them. Work with what is here, then call ${tool} again for the rest, with a narrower scope.]`
+    ? `${kept}\n…[The other ${left} characters of this ${tool} result did not fit into the context. You have NOT seen them. Work with what is here, then ${again}.]`
     : `${CLEARED_MARK} before you could read it: its ${left} characters from ${tool} did not fit beside the other results. Work with those first, then run it again, alone or with a narrower scope.]`
   return size - textTokens(result.content)
 }

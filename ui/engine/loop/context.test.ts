@@ -15,6 +15,7 @@ const shaped: readonly [tool: string, length: number, kept: number, note: string
   ["run_shell", 40_000, 30_000, "10,000 characters of this run_shell result were cut from the middle"],
   ["read_file", 90_000, 90_000, null],
   ["read_file", 150_000, 100_000, "Call read_file again with a narrower scope"],
+  ["list_dir", 150_000, 100_000, "List the rest with run_shell"],
   ["read_docx", 150_000, 100_000, "write it to a file and read that in pages"],
   ["fetch_url", 150_000, 120_000, "truncated by the app to 120,000 of 150,000", true],
   ["app__x__y", 500_000, 120_000, "[NOTE: app__x__y result truncated"],
@@ -29,6 +30,14 @@ for (const [tool, length, kept, note, noShrink = false] of shaped) {
     else assert.equal(result.length, length)
   })
 }
+
+test("a result that has lost its middle before tells how much is missing of the whole", async () => {
+  const printed = `${"x".repeat(200_000)}\n\n…[6488896 characters left out]…\n\n${"y".repeat(200_000)}`
+  assert.match(
+    await shapeToolResult("run_shell", printed, "", false),
+    /^x{20000}\n\n…\[6,858,896 characters.*\n\ny{10000}$/,
+  )
+})
 
 test("a long search is condensed with the task in view", async () => {
   const { log } = fakeModel([{ text: "the gist" }])

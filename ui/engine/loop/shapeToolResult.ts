@@ -38,13 +38,18 @@ export async function shapeToolResult(
   return condensed ?? cutToolResultMiddle(tool, text)
 }
 
-function firstPage(tool: string, text: string): string {
-  const advice = PAGINATED_TOOLS.has(tool)
+function wayToRest(tool: string): string {
+  // That tool always answers with the whole folder.
+  if (tool === "list_dir") return "List the rest with run_shell, a part at a time"
+  return PAGINATED_TOOLS.has(tool)
     ? `Call ${tool} again with a narrower scope (offset/limit, pages, or a tighter pattern/path) to read more`
     : "To read the rest, write it to a file and read that in pages with read_file (offset/limit)"
+}
+
+function firstPage(tool: string, text: string): string {
   return `${text.slice(0, PAGED_RESULT_CHARS)}
 
-…[${tool} returned ${grouped(text.length)} chars; showing the first ${grouped(PAGED_RESULT_CHARS)}. ${advice} — the content was NOT summarized, so don't assume it ends here.]`
+…[${tool} returned ${grouped(text.length)} chars; showing the first ${grouped(PAGED_RESULT_CHARS)}. ${wayToRest(tool)} — the content was NOT summarized, so don't assume it ends here.]`
 }
 
 function truncateToolResult(tool: string, text: string): string {

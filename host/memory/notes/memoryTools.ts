@@ -170,7 +170,9 @@ function searchMemory({ args, meta, pool }: ToolCall): ToolAnswer {
 const MAX_BODY_LENGTH = 10_000
 const MAX_ANSWER_LENGTH = 15_500
 const MIN_BODY_LENGTH = 1000
-const CUT_MARK = "\n…(truncated — a run_tools script gets the whole `content` from read_memory)"
+/** Command-line agents have no such scripts. */
+const cutMark = ({ allVaults }: ToolMeta): string =>
+  `\n…(truncated${allVaults ? "" : " — a run_tools script gets the whole `content` from read_memory"})`
 
 function readMemory(call: ToolCall): ToolAnswer {
   const { vault, note } = findNote("read", call)
@@ -213,7 +215,7 @@ function shownNote(call: ToolCall, vault: OpenVault, note: FoundNote["note"]): {
   let length = Math.min(note.content.length, MAX_BODY_LENGTH)
   for (;;) {
     const isCut = length < note.content.length
-    const content = isCut ? note.content.slice(0, length) + CUT_MARK : note.content
+    const content = isCut ? note.content.slice(0, length) + cutMark(call.meta) : note.content
     // The mark stands before the text, so that it survives when the answer is cut further on.
     const result = answer({ ...head, ...(isCut && { truncated: true }), content })
     if (result.length <= MAX_ANSWER_LENGTH || length <= MIN_BODY_LENGTH) return { result, isCut }

@@ -231,6 +231,22 @@ test("of a kind that nothing here reads, the answer names a way that exists", as
   rmSync(elsewhere, { recursive: true })
 })
 
+test("what only its own program reads is to be saved as another kind, and every tool says so", async () => {
+  mkdirSync(join(root, "essays"))
+  for (const name of ["Ada.pages", "talk.key"]) put(`essays/${name}`, "PK\u0003\u0004\0")
+  for (const name of ["Ben.txt", "server.key"]) put(`essays/${name}`, "plain text")
+  put("essays/Cem.html", "<p>My essay</p>")
+  const advice = "Ask the user to save it there as a Word file (.docx)."
+  for (const ask of [convert, (args: { path: string }) => run(readFile, args)])
+    await expect(ask({ path: "essays/Ada.pages" })).rejects.toThrow(advice)
+  for (let time = 0; time < 2; time++) {
+    const { files, total, note } = await convert({ path: "essays" })
+    assert.deepEqual([total, files.length, files[0].source], [3, 3, "essays/Ada.pages"])
+    assert.include(files[0].error, advice)
+    assert.include(note, "Not converted: essays/Ben.txt, essays/server.key. Read")
+  }
+})
+
 test("the documents of a folder are found however deep they lie, and those of packages left alone", async () => {
   const letter = "clients/2026/Marlow/disputes/rent/letters/in/first"
   for (const path of [letter, "clients/venv/lib/python3.12/site-packages/help"]) {

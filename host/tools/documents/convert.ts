@@ -18,6 +18,8 @@ import { FOR_OUTSIDE, isOlderKind, wayToReadOlder } from "./olderKinds.ts"
 import { isCopyOf, shownPath, textCopy } from "./textCopies.ts"
 
 const MAX_FILES = 50
+/** Of those that are no documents to convert. */
+const NAMED_FILES = 20
 const MAX_PICTURES = 400
 const MAX_OCR_PAGES = 400
 const DEFAULT_OCR_PAGES = 100
@@ -114,16 +116,21 @@ async function convertOne(
 async function convertFolder(job: Job, path: string, target: string) {
   const { folder } = job
   const locked: FileResult[] = []
-  const found = await documentsIn(folder, path, locked)
+  const found = await filesIn(folder, path, locked)
   const files = [...locked]
-  const older = found.filter((source) => !isDocument(source))
-  for (const source of older.slice(0, MAX_FILES))
-    files.push({
-      source: shownPath(folder, source),
-      error: (await wayToReadOlder(shownPath(folder, source), folder)) ?? "",
-    })
   const documents = found.filter(isDocument)
   const placeOf = (source: string) => join(target, relative(path, source))
+  const outputs = new Set(documents.flatMap((source) => outputNames(placeOf(source))))
+  const others = found.filter((source) => !isDocument(source) && !outputs.has(source))
+  const older: string[] = []
+  for (const source of others.filter(isOlderKind)) {
+    const isListed = older.length < MAX_FILES
+    const way = isListed ? await wayToReadOlder(shownPath(folder, source), folder).catch(messageOf) : ""
+    if (way === undefined) continue
+    older.push(source)
+    if (isListed) files.push({ source: shownPath(folder, source), error: way })
+  }
+  const rest = others.filter((source) => !older.includes(source)).map((source) => shownPath(folder, source))
   // What a call before this one has converted would take the place of the others again.
   const waiting: string[] = []
   for (const source of documents)
@@ -145,17 +152,21 @@ async function convertFolder(job: Job, path: string, target: string) {
     left > 0 &&
       `${countOf(left, "document")} ${left === 1 ? "is" : "are"} still to be converted: make the same call again.`,
     older.length > MAX_FILES && `${older.length - MAX_FILES} more files of older or other kinds are not listed.`,
+    rest.length > 0 && `Not converted: ${namesOf(rest)}. Read what is text among them with read_file.`,
     "Read the outputs with read_file.",
   ]
   return {
     ok: true,
     dir: shownPath(folder, path),
     converted: files.filter((file) => !("error" in file)).length,
-    total: found.length + locked.length,
+    total: documents.length + older.length + locked.length,
     note: notes.filter(Boolean).join(" "),
     files,
   }
 }
+
+const namesOf = (paths: readonly string[]): string =>
+  paths.slice(0, NAMED_FILES).join(", ") + (paths.length > NAMED_FILES ? ` and ${paths.length - NAMED_FILES} more` : "")
 
 /** Whether the text of this source lies there, and is no older than the source. */
 async function isConverted(job: Job, source: string, place: string): Promise<boolean> {
@@ -168,18 +179,18 @@ async function isConverted(job: Job, source: string, place: string): Promise<boo
 }
 
 /** A folder in it that cannot be listed goes into `locked`, and keeps nobody from the others. */
-async function documentsIn(folder: WorkingFolder, path: string, locked: FileResult[]): Promise<string[]> {
+async function filesIn(folder: WorkingFolder, path: string, locked: FileResult[]): Promise<string[]> {
   const entries = await folder.inFolder(path, (place) => readdir(place, { withFileTypes: true }))
   const found: string[] = []
   for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
     const { name } = entry
     if (name.startsWith(".") || PACKAGES.test(name)) continue
-    if (entry.isFile() && (isDocument(name) || isOlderKind(name))) found.push(join(path, name))
+    if (entry.isFile()) found.push(join(path, name))
     // Folders with that ending hold the pictures of an earlier conversion.
     else if (entry.isDirectory() && !name.endsWith(".pages")) {
       const inner = join(path, name)
       const lock = (error: unknown) => void locked.push({ source: shownPath(folder, inner), error: messageOf(error) })
-      found.push(...((await documentsIn(folder, inner, locked).catch(lock)) ?? []))
+      found.push(...((await filesIn(folder, inner, locked).catch(lock)) ?? []))
     }
   }
   return found
@@ -223,9 +234,11 @@ async function convertFile(job: Job, source: string, output: string): Promise<{ 
   }
 }
 
+const outputNames = (place: string) => [`${place.slice(0, -extname(place).length)}.md`, `${place}.md`]
+
 /** A name beside `place` that is free, or was this source's before. */
 async function freeOutput(job: Job, source: string, place: string): Promise<string> {
-  const names = [`${place.slice(0, -extname(place).length)}.md`, `${place}.md`]
+  const names = outputNames(place)
   for (const name of names) if (await mayReplace(job, name, source)) return name
   throw new Error(
     `${names.map((name) => basename(name)).join(" and ")} are other files, or have been changed since they were written. Name the output with \`out\`.`,

@@ -18,6 +18,14 @@ const todaysKinds: Readonly<Record<string, string>> = {
   ".xls": "xlsx",
 }
 
+/** Only the programs that made these read them. */
+const closedKinds: Readonly<Record<string, string>> = {
+  ".key": "PowerPoint file (.pptx)",
+  ".numbers": "Excel file (.xlsx)",
+  ".pages": "Word file (.docx)",
+}
+
+const ARCHIVE_START = Buffer.from("PK")
 const RTF_START = Buffer.from("{\\rtf")
 
 /** In the working folder: what has been made of documents from elsewhere. */
@@ -34,11 +42,19 @@ const photoPrograms: Converters = {
 }
 type Converters = Readonly<Record<string, (path: string, target: string, kind: string) => string>>
 
-export const isOlderKind = (path: string): boolean => extname(path).toLowerCase() in todaysKinds
+export const isOlderKind = (path: string): boolean => extname(path).toLowerCase() in { ...todaysKinds, ...closedKinds }
 
 /** How a document of an older or other kind can be read on this computer; nothing for all other files. */
 export async function wayToReadOlder(path: string, folder: WorkingFolder): Promise<string | undefined> {
-  const kind = todaysKinds[extname(path).toLowerCase()]
+  const extension = extname(path).toLowerCase()
+  const saved = closedKinds[extension]
+  if (saved) {
+    await using file = await folder.openFile(path)
+    // The key of a server has the same ending as a presentation.
+    if (!(await startsWith(file, ARCHIVE_START))) return undefined
+    return `Only the program that made it can read it. Ask the user to save it there as a ${saved}.`
+  }
+  const kind = todaysKinds[extension]
   if (!kind) return undefined
   const place = folder.path(path)
   // Two documents of one name, each from its own folder, stay two.
@@ -58,9 +74,13 @@ export async function wayToReadCodes(
   path: string,
   folder: WorkingFolder,
 ): Promise<string | undefined> {
-  const start = Buffer.alloc(RTF_START.length)
+  return (await startsWith(file, RTF_START)) ? wayToReadOlder(path, folder) : undefined
+}
+
+async function startsWith(file: FileHandle, bytes: Buffer): Promise<boolean> {
+  const start = Buffer.alloc(bytes.length)
   await file.read(start, 0, start.length, 0)
-  return start.equals(RTF_START) ? wayToReadOlder(path, folder) : undefined
+  return start.equals(bytes)
 }
 
 const makeFolder = (path: string): string =>

@@ -13,8 +13,9 @@ const ofPackages = [
   "lib/site-packages/a/README.md",
   "shop/vendor/bundle/a/README.md",
 ]
+const others = ["letter.jpg", "page.html", "offer.pages/page_0001.png"]
 beforeAll(() => {
-  for (const path of [...own, ...ofPackages, "scan.pdf", "sales.csv", "offer.docx", "offer.md"]) {
+  for (const path of [...own, ...ofPackages, "scan.pdf", "sales.csv", "offer.docx", "offer.md", ...others]) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
     writeFileSync(join(root, path), "")
   }
@@ -29,7 +30,7 @@ const find = (path: string, maxFiles = 99) => findDocuments(root, [{ path, place
 test("a user's documents are found however deep they lie, the nearest first, without those of installed packages", () => {
   assert.deepEqual(find("."), {
     files: ["offer.md", ...own],
-    others: ["sales.csv", "scan.pdf"],
+    others: ["letter.jpg", "page.html", "sales.csv", "scan.pdf"],
     notes: ["could not list clients/away: it is outside the working folder"],
     isCapped: false,
   })

@@ -6,7 +6,8 @@ import { insideRoot, realPlaceInThread } from "../../files/guards.ts"
 import { inAlphabet } from "./listFolder.ts"
 import { isLocked } from "./searchFiles.ts"
 
-const OTHER_DOCUMENT = /\.(?:csv|doc[mx]?|dotx|eml|epub|msg|od[pst]|pdf|ppt[mx]?|rtf|tsv|xls[mx]?)$/i
+const OTHER_DOCUMENT =
+  /\.(?:csv|doc[mx]?|dotx|eml|epub|heic|heif|html?|jpe?g|key|msg|numbers|od[pst]|pages|pdf|png|ppt[mx]?|rtf|tsv|webp|xls[mx]?)$/i
 /** Package managers give these names. The last one is that of a version in a store of theirs. */
 export const PACKAGES = /^(?:node_modules|site-packages|dist-packages|.+@v\d+\.\d+\.\d.*)$/
 /** People keep the papers of their suppliers in a folder `vendor`, package managers leave one of these in theirs. */
@@ -43,7 +44,8 @@ export function findDocuments(root: string, given: readonly Place[], maxFiles: n
       const { name } = entry
       const found = { path: path === "." ? name : `${path}/${name}`, place: `${real}/${name}` }
       if (entry.isDirectory() || (entry.isSymbolicLink() && isFolder(found.place)))
-        return name.startsWith(".") || PACKAGES.test(name) ? [] : found
+        // Folders with that ending hold the pages of converted documents as pictures.
+        return name.startsWith(".") || name.endsWith(".pages") || PACKAGES.test(name) ? [] : found
       if (PLAIN_DOCUMENT.test(name)) files.add(found.path)
       else if (OTHER_DOCUMENT.test(name)) others.add(found.path)
       return []

@@ -9,8 +9,8 @@ const MAX_PAGES = 40
 const CHAIN_FILE_LIMIT = 200_000
 const CHAIN_CORPUS_LIMIT = 1_200_000
 
-/** Data lies in most folders of work. Where an answer needs it, the models say that it is missing. */
-const DATA = /\.[ct]sv$/i
+/** Data, pages and pictures lie in most folders of work. Where an answer needs them, the models say that they are missing. */
+const USUAL = /\.(?:[ct]sv|hei[cf]|html?|jpe?g|key|png|webp)$/i
 
 const unread = (paths: readonly string[]): readonly string[] =>
   paths.length ? [`${notPlain(paths)} Have them converted to Markdown first, in a message without Deep Dive.`] : []
@@ -60,14 +60,14 @@ export async function loadDocumentSet(
   const capped = `corpus capped at ${MAX_DEEP_DIVE_FILES} files — MORE FILES EXIST and are NOT covered; re-run with paths scoped to the remainder.`
   const warnings = [
     ...found.notes,
-    ...unread(found.others.filter((path) => !DATA.test(path))),
+    ...unread(found.others.filter((path) => !USUAL.test(path))),
     ...(found.isCapped ? [capped] : []),
     ...(incomplete.length ? [notWhole(incomplete)] : []),
     ...(leftOut.length ? [overBudget(leftOut)] : []),
   ]
   // Each begins with its path.
   const text = parts.toSorted().join("").trim()
-  const absent = [...warnings, ...unread(found.others.filter((path) => DATA.test(path)))]
+  const absent = [...warnings, ...unread(found.others.filter((path) => USUAL.test(path)))]
   return { text: absent.length ? `${missing(absent)}\n\n${text}` : text, files: parts.length, warnings }
 }
 

@@ -21,13 +21,16 @@ export class WorkingFolder {
   readonly allowOutside: boolean
   /** Aborted when the user stops the call. Then nothing more is written. */
   readonly stop: AbortSignal | undefined
+  /** Not in a chat without a working folder: then it only is where a file lies that the user has put into the chat. */
+  readonly isChosen: boolean
   /** What files were when this call first read them, by their absolute paths. */
   readonly #read = new Map<string, string>()
 
-  constructor(root: string, allowOutside: boolean, stop?: AbortSignal) {
+  constructor(root: string, allowOutside: boolean, stop?: AbortSignal, isChosen = true) {
     this.root = root
     this.allowOutside = allowOutside
     this.stop = stop
+    this.isChosen = isChosen
   }
 
   /** The absolute path of a path argument. Where links on it lead is looked at by whatever opens it. */

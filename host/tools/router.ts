@@ -132,9 +132,9 @@ function conceptFolderOf(tool: string, path: string, folder: string | undefined)
 function givenFolder(tool: string, args: JsonRecord = {}, { given = [] }: ToolMeta = {}): WorkingFolder | undefined {
   const path = textOf(args.path)
   if (accessClassOf(tool, args) !== "read" || !isAbsolute(path)) return undefined
-  if (given.some((one) => relative(one, path) === "")) return new WorkingFolder(dirname(path), true)
+  if (given.some((one) => relative(one, path) === "")) return new WorkingFolder(dirname(path), true, undefined, false)
   const around = given.find((one) => insideRoot(one, path))
-  return around === undefined ? undefined : new WorkingFolder(around, false)
+  return around === undefined ? undefined : new WorkingFolder(around, false, undefined, false)
 }
 
 const notInCommands = (name: string): string =>

@@ -220,6 +220,10 @@ test("of a kind that nothing here reads, the answer names a way that exists", as
   chmodSync(join(root, "soffice"), 0o755)
   for (const ask of roads)
     await expect(ask()).rejects.toThrow('soffice --headless --convert-to docx --outdir "old.doc.converted" "old.doc"')
+  const withoutFolder = { folder: new WorkingFolder(root, true, undefined, false), meta: {}, secrets: () => [] }
+  await expect(readFile.run({ path: "old.doc" }, withoutFolder)).rejects.toThrow(
+    /^old\.doc: First ask the user to pick a working folder, .* Then turn it .* --outdir "converted\//,
+  )
   put("letter.rtf", "{\\rtf1 Herr M\\'fcller\\par}")
   const letter = String(await run(readFile, { path: "letter.rtf" }))
   assert.match(letter, /^\[Letters .* soffice .* "letter\.rtf"\]\n\n1\t\{\\rtf1 Herr/)

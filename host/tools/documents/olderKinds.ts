@@ -58,13 +58,17 @@ export async function wayToReadOlder(path: string, folder: WorkingFolder): Promi
   if (!kind) return undefined
   const place = folder.path(path)
   // Two documents of one name, each from its own folder, stay two.
-  const elsewhere = insideRoot(folder.root, place) ? "" : join(FOR_OUTSIDE, basename(dirname(place)))
+  const elsewhere = folder.isChosen && insideRoot(folder.root, place) ? "" : join(FOR_OUTSIDE, basename(dirname(place)))
   const target = elsewhere ? join(elsewhere, basename(place)) : path
   const folders = (await programFolders()).split(delimiter)
   const isPhoto = kind === "jpg"
+  // Commands need one.
+  const turn = folder.isChosen
+    ? "Turn"
+    : "First ask the user to pick a working folder, with the folder button in the composer. Then turn"
   for (const [program, command] of Object.entries(isPhoto ? photoPrograms : documentPrograms))
     if (await findProgram(program, folders))
-      return `Turn it into a .${kind} file with run_shell, and read that: ${isPhoto && elsewhere ? makeFolder(elsewhere) : ""}${command(path, target, kind)}`
+      return `${turn} it into a .${kind} file with run_shell, and read that: ${isPhoto && elsewhere ? makeFolder(elsewhere) : ""}${command(path, target, kind)}`
   return `No program on this computer can read it. Ask the user to save it as .${kind}.`
 }
 

@@ -35,15 +35,19 @@ const BADGE = /^(?:\[!\[|<(?:a|img)\s)/m
 /** With the backslash that makes it a break, but without the last one of a folder, "P:\Forms\". */
 const END = String.raw`(?:\\(?= *\n)(?<!(?:\b[a-zA-Z]:|\\\\)\S*\\))? *\n`
 const LINE_END = new RegExp(END, "g")
-/** "(a)", "b)", "•", "✅", "Date:", "**Valid until 3 May:**", "1、" and "（一）". */
+/** "(a)", "b)", "•", "☐", "✅", "Date:", "**Valid until 3 May:**", "1、" and "（一）". */
 const LABELS = [
   String.raw`\(?(?:[a-zA-Z]|[ivxIVX]+|\d{1,2})\) `,
-  String.raw`[•\p{Emoji_Presentation}] `,
+  String.raw`[•☐-☒\p{Emoji_Presentation}] `,
   String.raw`\p{Lu}[\p{L}-]{1,20}(?: [\p{L}-]{1,12})?: `,
   String.raw`\*\*[^*\n]+(?::\*\*|\*\*:) `,
   "（?[\\d一二三四五六七八九十]{1,3}[、）]",
 ]
 const BEFORE_LABEL = new RegExp(String.raw`${END}(?=[ \t]*(?:${LABELS.join("|")}))`, "gu")
+/** "A. " and "[1] ": names and sources begin a wrapped line too, but the next letter or number does not follow below. */
+const COUNTED = new RegExp(String.raw`(?:^|${END})(?=[ \t]*(?:([A-H])\.|\[(\d{1,3})\]) )`, "g")
+/** What is not seen of a link. */
+const ADDRESS = /(?<=(?<!!)\[[^[\]]+\])\([^\s()]+\)/g
 const WIDE = /[\u2e80-\ua4cf\uac00-\ud7af\uff00-\uffef]/g
 const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00-\uffef])/g
 
@@ -51,12 +55,33 @@ const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00
 function withShortLines<Block>({ inlineQueue }: Lexer, readBlock: () => Block): Block {
   const before = inlineQueue.length
   const block = readBlock()
-  for (const text of inlineQueue.slice(before))
-    if (!BADGE.test(text.src)) text.src = text.src.replace(hasOwnLines(text.src) ? LINE_END : BEFORE_LABEL, "  \n")
+  for (const text of inlineQueue.slice(before)) {
+    if (BADGE.test(text.src)) continue
+    text.src = hasOwnLines(text.src)
+      ? text.src.replace(LINE_END, "  \n")
+      : withCountedLines(text.src.replace(BEFORE_LABEL, "  \n"))
+  }
   return block
 }
 
 function hasOwnLines(text: string): boolean {
-  const [beginning = text] = /^.*\n[^\s\u2e80-\uffef]*/.exec(text) ?? []
-  return beginning.replace(WIDE, "aa").length < NARROWEST
+  const lines = text.split("\n")
+  for (const [index, line] of lines.entries()) {
+    const below = lines[index + 1] ?? ""
+    const [nextWord = ""] = /^[^\s\u2e80-\uffef]*/.exec(below) ?? []
+    const beginning = `${line} ${nextWord}`
+    if (isShort(beginning)) return true
+    // Whoever wraps a text counts the address of a link too, so that the lines below have to tell.
+    const hasRoom = line.includes("](") && isShort(beginning.replace(ADDRESS, ""))
+    if (!hasRoom || /^\s*\p{Ll}/u.test(below)) return false
+  }
+  return true
+}
+
+const isShort = (line: string): boolean => line.replace(WIDE, "aa").length < NARROWEST
+
+function withCountedLines(text: string): string {
+  const places = [...text.matchAll(COUNTED)].map(([, letter, digits]) => letter?.charCodeAt(0) ?? Number(digits))
+  const areCounted = places.some((place, index) => places[index + 1] === place + 1)
+  return areCounted ? text.replace(COUNTED, (end) => end && "  \n") : text
 }

@@ -1,6 +1,7 @@
 import "./cloud.css"
 import { ChevronDown, Play, Trash2 } from "lucide-react"
 import { type ReactNode, useId, useState } from "react"
+import type { Workflow } from "../../../common/records/automation.ts"
 import { automationTimeZone } from "../../account/timeZones.ts"
 import { Button, cx, LoadingState, Modal, Notice, Spinner, Toggle, useEscape } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -11,14 +12,28 @@ import { NoFilesHint } from "./ServerLimits.tsx"
 import { type AutomationOwner, useAutomation } from "./useAutomation.ts"
 
 interface WorkflowAutomationPanelProps extends AutomationOwner {
+  /** The workflow without its latest edits. */
+  saved: Workflow
   /** The workflow has edits that saving the automation will store too. */
   isDirty: boolean
 }
 
 /** Lets the server run a workflow by itself. Belongs to one workflow for good: give it a key. */
-export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomationPanelProps) {
-  const { automation, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove } =
-    useAutomation(owner)
+export function WorkflowAutomationPanel({ saved, isDirty, ...owner }: WorkflowAutomationPanelProps) {
+  const {
+    automation,
+    form,
+    schedule,
+    isHeldBack,
+    patch,
+    isOn,
+    task,
+    error,
+    save,
+    runAutomationNow,
+    setAutomationEnabled,
+    remove,
+  } = useAutomation(owner)
   const timezone = useAppStore((state) => automationTimeZone(state.settings))
   const [isOpen, setIsOpen] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
@@ -27,7 +42,8 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
   const cannotRun = runBlocker(form, owner.workflow, now, timezone)
   const cannotSave = saveBlocker(form, owner.workflow, now, timezone)
   const context = automationContext(useAppStore.getState())
-  const isBehind = !task && automation && holdsOlderSteps(automation, owner.workflow, context)
+  const hasOlderSteps = Boolean(automation && holdsOlderSteps(automation, saved, context))
+  const older = !task && olderText(isHeldBack, hasOlderSteps)
   const toggle = (enabled: boolean) => {
     if (enabled && (!automation || isByHand(automation))) setIsOpen(true)
     void setAutomationEnabled(enabled)
@@ -47,7 +63,9 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
             <em className={cx({ on: isOn })}>{isOn ? "On" : "Off"}</em>
             <ChevronDown className="i i14" />
           </span>
-          <small className="cut">{task === "load" ? "Checking…" : statusLine(form, automation, isOn, timezone)}</small>
+          <small className="cut">
+            {task === "load" ? "Checking…" : statusLine(schedule, automation, isOn, timezone)}
+          </small>
         </button>
         <Button
           variant="ghost"
@@ -61,7 +79,7 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
         <Toggle checked={isOn} disabled={task === "load"} title="Pause or resume this automation" onChange={toggle} />
       </header>
       <NoFilesHint />
-      {isBehind && <Notice kind="warn">The schedule holds older steps until you press “Save automation”.</Notice>}
+      {older && !isOpen && <Notice kind="warn">{older}</Notice>}
       {error && <Notice kind="bad">{error}</Notice>}
       {isOpen && task === "load" && <LoadingState />}
       {isOpen && task !== "load" && (
@@ -71,10 +89,12 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
             form={form}
             patch={patch}
             automation={automation}
-            isOn={isOn}
+            isOn={isOn && !isHeldBack}
             timezone={timezone}
           />
           <footer>
+            {/* Above the fields it would move them away from under the pointer. */}
+            {older && <Notice kind="warn">{older}</Notice>}
             {automation && (
               <Button
                 variant="subtle"
@@ -119,6 +139,13 @@ export function WorkflowAutomationPanel({ isDirty, ...owner }: WorkflowAutomatio
       </Modal>
     </section>
   )
+}
+
+/** What the server runs although the user sees something newer. */
+function olderText(isHeldBack: boolean, hasOlderSteps: boolean): string | false {
+  if (!isHeldBack) return hasOlderSteps && "The schedule holds older steps until you press “Save automation”."
+  const what = hasOlderSteps ? "settings and steps" : "settings"
+  return `The schedule keeps its earlier ${what} until you press “Save automation”.`
 }
 
 /** Stays open when the deletion fails. */

@@ -62,5 +62,9 @@ test("after a failed load the automation that is there is changed, not joined by
   }
   await act(async () => useAppStore.setState({ workflowSchedules: { wf_1: listed } }))
   expect(panel.automation?.next_run_at).toBe(listed.nextRunAt)
+
+  // What is said to run is what the server has, whatever the form shows.
+  await act(async () => panel.patch({ dayOfMonth: 3 }))
+  expect([panel.form.dayOfMonth, panel.schedule.dayOfMonth, panel.isHeldBack]).toEqual([3, 12, true])
   await act(async () => root.unmount())
 })

@@ -21,6 +21,7 @@ import {
 import { automationContext, routineForWorkflow, routinesForWorkflow } from "./cloudRoutine.ts"
 
 export interface AutomationOwner {
+  /** As the user sees it. */
   readonly workflow: Workflow
   /** Stores the edits of the workflow, if there are any, and answers it as it is then. */
   readonly saveDoc: () => Promise<Workflow>
@@ -144,9 +145,23 @@ export function useAutomation({ workflow, saveDoc, onActivity }: AutomationOwner
     return isGone
   }
 
-  // The server's time belongs to the schedule that it has.
-  const automation = held && isEdited ? { ...held, next_run_at: null } : held
-  return { automation, form, patch, isOn, task, error, save, runAutomationNow, setAutomationEnabled, remove }
+  const isScheduled = Boolean(held && !isByHand(held))
+  return {
+    automation: held,
+    form,
+    /** What runs: the schedule on the server, and before there is one what saving would make. */
+    schedule: isScheduled ? stored : form,
+    /** The server goes on with its own schedule, whatever the form shows. */
+    isHeldBack: isScheduled && isEdited,
+    patch,
+    isOn,
+    task,
+    error,
+    save,
+    runAutomationNow,
+    setAutomationEnabled,
+    remove,
+  }
 }
 
 const timezone = (): string => automationTimeZone(useAppStore.getState().settings)

@@ -88,7 +88,14 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
       </header>
       <div className="page">
         {tab === "setup" ? (
-          <RoutineSetup draft={draft} stored={routine} problem={problem} patch={patch} onToggle={toggle} />
+          <RoutineSetup
+            draft={draft}
+            stored={routine}
+            isDirty={isDirty}
+            problem={problem}
+            patch={patch}
+            onToggle={toggle}
+          />
         ) : (
           <RoutineRunList routineId={id} reload={`${routine.runCount} ${running} ${routine.updatedAt}`} />
         )}

@@ -18,20 +18,22 @@ type Patch = (fields: Partial<Routine>) => void
 interface RoutineSetupProps {
   draft: Routine
   stored: Routine
+  isDirty: boolean
   problem: string | null
   patch: Patch
   onToggle: (enabled: boolean) => void
 }
 
-export function RoutineSetup({ draft, stored, problem, patch, onToggle }: RoutineSetupProps) {
+export function RoutineSetup({ draft, stored, isDirty, problem, patch, onToggle }: RoutineSetupProps) {
   const { enabled, prompt, firstPrompt, schedule, stateFile } = draft
+  const isShownStored = stored.enabled && isSame(schedule, stored.schedule)
   const notesFile = useAppStore(({ routines }) => usualNotesFile(routines, draft.id))
   return (
     <div className="column">
       <div className="status">
         <div>
-          <h2>{enabled ? `Runs ${describeSchedule(schedule)}` : "Off"}</h2>
-          <p>{enabled ? armedText(stored) : offText(draft)}</p>
+          <h2>{titleOf(draft, stored)}</h2>
+          <p>{stored.enabled ? armedText(stored, isDirty) : enabled ? "Save to arm the schedule." : offText(stored)}</p>
         </div>
         <Toggle
           checked={enabled}
@@ -67,8 +69,8 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
         <SectionLabel>When it runs</SectionLabel>
         <ScheduleFields
           schedule={schedule}
-          enabled={enabled}
-          next={nextRunOf(draft, stored)}
+          enabled={isShownStored}
+          next={(isShownStored && stored.nextRunAt) || nextScheduledRun(schedule, Date.now(), stored.lastRunAt)}
           onChange={(fields) => patch({ schedule: { ...schedule, ...fields } })}
         />
         <Toggle
@@ -121,14 +123,14 @@ export function RoutineSetup({ draft, stored, problem, patch, onToggle }: Routin
   )
 }
 
-/** The host knows the next run of what it has stored. */
-const nextRunOf = ({ schedule, enabled }: Routine, stored: Routine): number | null =>
-  enabled && stored.nextRunAt && isSame(schedule, stored.schedule)
-    ? stored.nextRunAt
-    : nextScheduledRun(schedule, Date.now(), stored.lastRunAt)
+/** What runs is what the host has stored, whatever is being written. */
+function titleOf({ enabled, schedule }: Routine, stored: Routine): string {
+  if (stored.enabled) return `Runs ${describeSchedule(stored.schedule)}`
+  return enabled ? `Will run ${describeSchedule(schedule)}` : "Off"
+}
 
-const armedText = ({ nextRunAt }: Routine): string =>
-  nextRunAt ? `Next run ${formatRunTime(nextRunAt)}` : "Save to arm the schedule."
+const armedText = ({ nextRunAt }: Routine, isDirty: boolean): string =>
+  nextRunAt ? `Next run ${formatRunTime(nextRunAt)}${isDirty ? ", as last saved" : ""}` : "Save to arm the schedule."
 
 const offText = ({ disabledReason }: Routine): string =>
   disabledReason || "Nothing runs until you switch it on. Run now still works."

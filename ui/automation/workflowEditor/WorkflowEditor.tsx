@@ -117,7 +117,8 @@ export function WorkflowEditor({ workflow, ask, onDuplicate }: WorkflowEditorPro
         <Activity mode={tab === "build" ? "visible" : "hidden"}>
           <BuildTab draft={draft} patch={patch} ask={ask} onOpenStep={setOpenStepId}>
             <WorkflowAutomationPanel
-              workflow={workflow}
+              workflow={draft}
+              saved={workflow}
               isDirty={isDirty}
               saveDoc={saveDoc}
               onActivity={() => {

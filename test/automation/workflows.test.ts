@@ -216,6 +216,11 @@ test("a routine is written in its editor, and started with what was just typed",
   await app.click("Pause or resume this routine")
   await app.waitFor("Runs daily at 9:00 AM")
   await app.waitUntil(`pmr.routines.list().then(([one]) => one.enabled && one.nextRunAt > Date.now())`)
+
+  // Switched off while something is being written, it stops all the same.
+  await fill("What it should do every time", "Water the trees")
+  await app.click("Pause or resume this routine")
+  await app.waitUntil(`pmr.routines.list().then(([one]) => !one.enabled && one.prompt === "Water the plants")`)
 })
 
 test("a routine gets a date from the calendar, and a chat to run in", async () => {

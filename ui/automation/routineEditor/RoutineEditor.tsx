@@ -56,7 +56,11 @@ export function RoutineEditor({ routine, onDeleted }: RoutineEditorProps) {
     }
     setDoing(null)
   }
-  const toggle = (enabled: boolean) => (isDirty ? patch({ enabled }) : void setRoutineEnabled(id, enabled))
+  /** Off holds at once. With unsaved edits, on waits until they are saved. */
+  const toggle = (enabled: boolean) => {
+    if (isDirty) patch({ enabled })
+    if (!isDirty || !enabled) void setRoutineEnabled(id, enabled)
+  }
 
   return (
     <section className="editor">

@@ -9,7 +9,7 @@ import { keepDocument } from "./keepDocument.ts"
 import { keepListening } from "./keepListening.ts"
 import { keepPlace } from "./keepPlace.ts"
 import { keepStartReachable } from "./reachableStart.ts"
-import { tellUse } from "./tellUse.ts"
+import { tellTyped } from "./tellTyped.ts"
 
 type Operation =
   "ready" | "data.list" | "data.get" | "data.put" | "data.remove" | "ai" | "action" | "env.names" | "env.fetch"
@@ -39,7 +39,7 @@ function install(): void {
   keepDocument()
   keepPlace()
   keepStartReachable()
-  tellUse()
+  tellTyped()
   const pending = new Map<string, PendingCall>()
   let callCount = 0
 

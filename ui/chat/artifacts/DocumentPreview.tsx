@@ -1,9 +1,11 @@
-import { useEffect, useState } from "react"
+import { useEffect, useRef, useState } from "react"
 import { accentRgbTriple, previewHtml } from "../../../common/documents/previewPages.ts"
 import { messageOf } from "../../../common/failure.ts"
+import { isTextKind } from "../../../common/fileKinds.ts"
 import type { ChatArtifact } from "../../../common/records/chat.ts"
+import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getCollabDoc } from "../../collab/calls.ts"
-import { libraryDocUrl, libraryMediaUrl } from "../../engine/libraryDocs.ts"
+import { libraryDocUrl, libraryMediaUrl, readLibraryDoc } from "../../engine/libraryDocs.ts"
 import { FailedState, LoadingState } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { HtmlArtifactFrame } from "./HtmlArtifactFrame.tsx"
@@ -19,17 +21,42 @@ interface DocumentPreviewProps {
 export function DocumentPreview({ artifact, answer }: DocumentPreviewProps) {
   const { docId = "", title } = artifact
   const entry = useAppStore(({ library }) => library.find(({ id }) => id === docId))
-  const accent = useAppStore((state) => state.settings.accent)
   if (!entry) return <CloudDocumentPreview key={docId} artifact={artifact} />
-  const version = entry.updatedAt ?? 0
+  return <LibraryPreview key={docId} entry={entry} title={title} answer={answer} />
+}
+
+interface LibraryPreviewProps extends Pick<DocumentPreviewProps, "answer"> {
+  entry: LibraryEntry
+  title: string
+}
+
+function LibraryPreview({ entry, title, answer }: LibraryPreviewProps) {
+  const accent = useAppStore((state) => state.settings.accent)
+  const version = useVersion(entry)
   if (entry.kind === "video") {
-    const film = libraryMediaUrl(docId, version)
+    const film = libraryMediaUrl(entry.id, version)
     // biome-ignore lint/a11y/useMediaCaption: the films are made here and have no captions
     return film && <video src={film} controls />
   }
-  const address = libraryDocUrl(docId, { accentRgb: accentRgbTriple(accent), v: version })
+  const address = libraryDocUrl(entry.id, { accentRgb: accentRgbTriple(accent), v: version })
   if (!address) return <p className="not-shown">This document opens in the Library.</p>
-  return <PageFrame key={docId} title={title} address={address} waits {...(answer && { answer })} />
+  return <PageFrame title={title} address={address} waits {...(answer && { answer })} />
+}
+
+/** When the document got the text that it has. A file may get a new date with the same words. */
+function useVersion({ id, kind, updatedAt = 0 }: LibraryEntry): number {
+  const [version, setVersion] = useState(updatedAt)
+  const shown = useRef<Promise<string | null>>(null)
+  useEffect(() => {
+    const before = shown.current
+    const now = isTextKind(kind) ? readLibraryDoc(id) : Promise.resolve(null)
+    shown.current = now
+    if (!before) return
+    void Promise.all([before, now]).then(([old, text]) => {
+      if (text === null || text !== old) setVersion(updatedAt)
+    })
+  }, [id, kind, updatedAt])
+  return version
 }
 
 function CloudDocumentPreview({ artifact: { docId = "", docKind = "html", title } }: { artifact: ChatArtifact }) {

@@ -14,7 +14,7 @@ interface PageFrameProps {
   address: string | null
   page?: string | undefined
   frame?: RefObject<HTMLIFrameElement | null>
-  /** A newer page, whose address is another one, doesn't come by itself once its reader has done something in this one. */
+  /** A newer page, whose address is another one, doesn't come by itself while its reader has typed something in this one. */
   waits?: boolean
   /** Web links open outside. */
   followsLinks?: boolean
@@ -67,7 +67,7 @@ export function PageFrame(props: PageFrameProps) {
       {isOld && (
         <p className="newer-page" role="status" onMouseDown={keepFocus}>
           There is a newer version of this page.
-          <Button size="sm" title="What you have entered in this one is not in it" onClick={showNewest}>
+          <Button size="sm" title="What you have typed in this one and not saved is not in it" onClick={showNewest}>
             Show it
           </Button>
         </p>

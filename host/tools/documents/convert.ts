@@ -121,16 +121,14 @@ async function convertFolder(job: Job, path: string, target: string) {
   const documents = found.filter(isDocument)
   const placeOf = (source: string) => join(target, relative(path, source))
   const outputs = new Set(documents.flatMap((source) => outputNames(placeOf(source))))
-  const others = found.filter((source) => !isDocument(source) && !outputs.has(source))
-  const older: string[] = []
-  for (const source of others.filter(isOlderKind)) {
-    const isListed = older.length < MAX_FILES
-    const way = isListed ? await wayToReadOlder(shownPath(folder, source), folder).catch(messageOf) : ""
-    if (way === undefined) continue
-    older.push(source)
-    if (isListed) files.push({ source: shownPath(folder, source), error: way })
+  const rest: string[] = []
+  let older = 0
+  for (const source of found.filter((one) => !isDocument(one) && !outputs.has(one))) {
+    const shown = shownPath(folder, source)
+    const way = older < MAX_FILES || !isOlderKind(source) ? await wayToReadOlder(shown, folder).catch(messageOf) : ""
+    if (way === undefined) rest.push(shown)
+    else if (older++ < MAX_FILES) files.push({ source: shown, error: way })
   }
-  const rest = others.filter((source) => !older.includes(source)).map((source) => shownPath(folder, source))
   // What a call before this one has converted would take the place of the others again.
   const waiting: string[] = []
   for (const source of documents)
@@ -151,7 +149,7 @@ async function convertFolder(job: Job, path: string, target: string) {
       `${countOf(before, "document")} had been converted before and ${before === 1 ? "is" : "are"} not listed.`,
     left > 0 &&
       `${countOf(left, "document")} ${left === 1 ? "is" : "are"} still to be converted: make the same call again.`,
-    older.length > MAX_FILES && `${older.length - MAX_FILES} more files of older or other kinds are not listed.`,
+    older > MAX_FILES && `${older - MAX_FILES} more files of older or other kinds are not listed.`,
     rest.length > 0 && `Not converted: ${namesOf(rest)}. Read what is text among them with read_file.`,
     "Read the outputs with read_file.",
   ]
@@ -159,7 +157,7 @@ async function convertFolder(job: Job, path: string, target: string) {
     ok: true,
     dir: shownPath(folder, path),
     converted: files.filter((file) => !("error" in file)).length,
-    total: documents.length + older.length + locked.length,
+    total: documents.length + older + locked.length,
     note: notes.filter(Boolean).join(" "),
     files,
   }
@@ -190,7 +188,7 @@ async function filesIn(folder: WorkingFolder, path: string, locked: FileResult[]
     else if (entry.isDirectory() && !name.endsWith(".pages")) {
       const inner = join(path, name)
       const lock = (error: unknown) => void locked.push({ source: shownPath(folder, inner), error: messageOf(error) })
-      found.push(...((await filesIn(folder, inner, locked).catch(lock)) ?? []))
+      for (const file of (await filesIn(folder, inner, locked).catch(lock)) ?? []) found.push(file)
     }
   }
   return found

@@ -42,7 +42,10 @@ const photoPrograms: Converters = {
 }
 type Converters = Readonly<Record<string, (path: string, target: string, kind: string) => string>>
 
-export const isOlderKind = (path: string): boolean => extname(path).toLowerCase() in { ...todaysKinds, ...closedKinds }
+export function isOlderKind(path: string): boolean {
+  const extension = extname(path).toLowerCase()
+  return extension in todaysKinds || extension in closedKinds
+}
 
 /** How a document of an older or other kind can be read on this computer; nothing for all other files. */
 export async function wayToReadOlder(path: string, folder: WorkingFolder): Promise<string | undefined> {

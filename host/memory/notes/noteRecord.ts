@@ -28,8 +28,8 @@ export interface NoteFields {
 export interface NoteRecord extends NoteFields {
   readonly links: readonly string[]
   readonly excerpt: string
-  /** What a search looks at. */
-  readonly searched: string
+  /** What a search looks at, as `searchForm` has it. */
+  readonly searched: { readonly name: string; readonly tags: readonly string[]; readonly text: string }
 }
 
 export interface FileTimes {
@@ -50,12 +50,13 @@ export const normalizeBody = (text: string): string =>
     .replace(/\n+$/, "")
 
 export function noteRecord(fields: NoteFields): NoteRecord {
-  const { content } = fields
+  const { name, tags, content } = fields
   return {
-    ...fields,
     links: extractWikiLinks(content),
     excerpt: noteExcerpt(content),
-    searched: searchForm(content),
+    searched: { name: searchForm(name), tags: tags.map(searchForm), text: searchForm(content) },
+    // Last: the engine keeps thousands of objects in one shape then, and reads them many times as fast.
+    ...fields,
   }
 }
 

@@ -45,8 +45,8 @@ class Focus(typing.NamedTuple):
 
 def in_window(hwnd):
     """What gets its keys; None when the program does not tell."""
-    # LibreOffice says of all that is around a cell that it has the focus too.
-    found = (item for item in all_in(frame_of(windows.require(hwnd))[0]) if not is_around(item))
+    # A sheet has it together with its cell.
+    found = (item for item in all_in(frame_of(windows.require(hwnd))[0]) if not is_sheet(item))
     if not (item := next(found, None)):
         return None
     if is_sheet(item.get_parent()):
@@ -55,10 +55,6 @@ def in_window(hwnd):
         return Focus(item)
     chosen = Atspi.Text.get_selection(item, 0) if Atspi.Text.get_n_selections(item) > 0 else None
     return Focus(item, Atspi.Text.get_caret_offset(item), chosen)
-
-
-def is_around(item):
-    return item.get_role_name() == "root pane" or is_sheet(item)
 
 
 def takes_focus(item):

@@ -32,6 +32,11 @@ class LibreOffice(Toolkit):
         is_shown = super().is_shown(item, states, box)
         return is_shown and not (item.get_role_name() == "menu bar" and self.box_of(item).height == 0)
 
+    def has_focus(self, item, role, states):
+        # It says so also of what is around the text or cell that gets the keys. A shape is a panel with a name.
+        is_around = role == "root pane" or (role == "panel" and not item.get_name())
+        return super().has_focus(item, role, states) and not is_around
+
     def is_selectable(self, item, role, states):
         # A click into a cell that holds paragraphs puts the caret there, and selects nothing.
         part = item.get_child_at_index(0) if role == "table cell" and item.get_child_count() else None

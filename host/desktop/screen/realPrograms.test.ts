@@ -171,6 +171,22 @@ test("texts for marked cells of a letter that nobody has clicked into land there
   }, 20_000)
 })
 
+test("what somebody writes below a table goes on there when the agent has filled in a cell", async (context) => {
+  needs(context, OFFICE)
+  const desktop = await openDesktop(context)
+  const file = await openOffice(desktop, "Below.fodt", LETTER)
+  const type = (text: string) => desktop.display.run("xdotool", "type", "--delay", "40", text)
+  await desktop.display.run("xdotool", "key", "--delay", "60", "ctrl+End", "ctrl+End", "ctrl+End")
+  await type("truly")
+  await desktop.done([{ type: "set_value", name: "B3", text: "7.50" }], { window: "Below", allow_mouse: true })
+  await type(" Anna")
+  await desktop.display.run("xdotool", "key", "ctrl+s")
+  await vi.waitFor(async () => {
+    const [, text = ""] = (await readFile(file, "utf8")).split("<office:text")
+    assert.equal(text.match(/(?<=>)[^<\s][^<]*/g)?.join(" "), "Item Price Roses 12 7.50 Yours truly Anna")
+  }, 20_000)
+})
+
 test("a text for a cell whose name two tables have is written into neither, and into the one that a number tells", async (context) => {
   needs(context, OFFICE)
   const desktop = await openDesktop(context)

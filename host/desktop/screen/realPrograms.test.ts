@@ -275,6 +275,28 @@ test("the menus of a text editor work in the background, also once it has a seco
   await display.window("Untitled")
 })
 
+test("a text for one of two files goes into that one, though the other's name ends with the same", async (context) => {
+  needs(context, ["mousepad"])
+  const { display, done } = await openDesktop(context)
+  const files = ["offer.txt", "small offer.txt"].map((name) => join(display.folder, name))
+  for (const file of files) {
+    await writeFile(file, "")
+    display.start("mousepad", "--opening-mode=window", file)
+    await display.window(file)
+  }
+  await done(
+    [
+      { type: "type", text: "100" },
+      { type: "press", key: "Ctrl+s" },
+    ],
+    { window: "offer.txt", allow_mouse: true },
+  )
+  await vi.waitFor(async () => {
+    const texts = await Promise.all(files.map((file) => readFile(file, "utf8")))
+    assert.deepEqual(texts, ["100", ""])
+  })
+})
+
 test("a window that has changed its title goes on being meant, and the field in a labelled list takes a text", async (context) => {
   needs(context, ["mousepad"])
   const { display, done, read } = await openDesktop(context)

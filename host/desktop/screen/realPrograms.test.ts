@@ -87,6 +87,8 @@ test("each value for a spreadsheet lands in its own cell, and an empty one empti
     cells.map(({ name, value }) => `${name} ${value}`),
     ["A1 10", "B1 20", "A2 10", "C2 8", "A3 412.5", "B3 893.2", "C3 1305.7", "D3 open", "A5 An"],
   )
+  const [missing] = await act([{ type: "click", name: "A80" }], options)
+  assert.include(missing?.error, "has to be brought into view with a `scroll` step")
   const [refused] = await act([{ type: "set_value", name: "D3", text: "sent" }], options)
   assert.include(refused?.error, '"D3" holds "open"')
 })

@@ -231,13 +231,18 @@ export class Targets {
   }
 
   async #named(step: JsonRecord, window: ScreenWindow): Promise<Control> {
-    const fitting = (await this.#desktop.usable(window.hwnd)).filter((control) => isCalled(control, step))
+    const usable = await this.#desktop.usable(window.hwnd)
+    const fitting = usable.filter((control) => isCalled(control, step))
     const exact = fitting.filter(({ name }) => lower(name) === lower(controlName(step)))
     const [found, ...others] = meantOnes(step, exact.length > 0 ? exact : fitting)
     if (!found) {
       const menus = await this.#desktop.driver.menus(window.pid)
       const wayOn =
-        menus.length > 0 ? " — the entries of its open menu can be clicked by x and y, as a picture shows them" : ""
+        menus.length > 0
+          ? " — the entries of its open menu can be clicked by x and y, as a picture shows them"
+          : isCellName(controlName(step)) && usable.some(({ type, name }) => type === "table cell" && isCellName(name))
+            ? " — a cell that is out of sight has to be brought into view with a `scroll` step first"
+            : ""
       throw new Error(`no control is called "${controlName(step)}" in ${window.title}${wayOn}`)
     }
     if (others.length > 0) throw new AlikeControls(String(controlName(step)), [found, ...others])
@@ -264,6 +269,8 @@ export class Targets {
 }
 
 const controlName = (step: JsonRecord) => [step.name, step.name_contains, step.automation_id].map(asText).find(Boolean)
+
+const isCellName = (name: string | undefined) => /^[a-z]{1,3}\d+$/i.test(name ?? "")
 
 const lower = (value: unknown) => asText(value).trim().toLowerCase()
 

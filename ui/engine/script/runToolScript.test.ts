@@ -208,16 +208,18 @@ test("a script gets whole texts, and the model hears which answers were not all 
     echo: { ok: true, result: '{"records":[],"more":true}' },
     slow: { ok: true, result: "a", notes: ["two were not read"] },
     fails: { ok: true, result: '{"count":8,"note":"90 notes match."}' },
+    edit: { ok: true, result: '{"notes":["It seems to be open."]}' },
     run_shell: { ok: true, result: '{"note":"A customer called.","more":true}' },
   }
   const host = sampleHost({ toolNames: Object.keys(answers), callTool: async (name) => answers[name]! })
   const code =
-    "tools.run_shell(); tools.slow(); tools.slow(); tools.fails(); tools.echo({ from: 1 }); return tools.read_file().length"
+    "tools.run_shell(); tools.slow(); tools.slow(); tools.fails(); tools.edit(); tools.echo({ from: 1 }); return tools.read_file().length"
   const { returned, notes } = JSON.parse(formatScriptResult(await run(code, host)))
   assert.equal(returned, 500_009)
   assert.deepEqual(notes, [
     "slow: two were not read",
     "fails: 90 notes match.",
+    "edit: It seems to be open.",
     'echo: not all is in the answer to {"from":1}',
   ])
 })

@@ -1,6 +1,6 @@
 import { type Program, parse } from "acorn"
 import { messageOf } from "../../../common/failure.ts"
-import { isRecord, type JsonRecord, parseJson } from "../../../common/json.ts"
+import { isRecord, type JsonRecord, listOf, parseJson } from "../../../common/json.ts"
 import { isForeignTool } from "../../../common/tools/access.ts"
 import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { SCRIPT_LIMITS, ScriptBudget, type ScriptLimits } from "./budget.ts"
@@ -146,9 +146,11 @@ const MAX_NOTE_CHARS = 300
 /** What an answer in JSON tells the model, which no script reads: mostly that there is more. */
 function toldIn(value: unknown, args: JsonRecord): readonly string[] {
   if (!isRecord(value)) return []
-  const { note, more, truncated } = value
+  const { note, notes, more, truncated } = value
   const isPart = more === true || truncated === true
-  const words = [note, more, truncated].filter((one) => typeof one === "string" && one !== "") as string[]
+  const words = [note, ...listOf(notes), more, truncated].filter(
+    (one) => typeof one === "string" && one !== "",
+  ) as string[]
   const shown = words.map((word) => withoutMiddle(word, MAX_NOTE_CHARS))
   return isPart ? [...shown, `not all is in the answer to ${withoutMiddle(asText(args), MAX_NOTE_CHARS)}`] : shown
 }

@@ -57,6 +57,7 @@ test("an OpenAI key alone runs the Assistant, Auto, titles, compaction, Deep Div
   const provider = await playProvider(["gpt-4o", "gpt-5.4-mini", "gpt-5.5", "whisper-1"], (request) => {
     const last = request.messages.at(-1)
     if (last?.role === "tool") return says(`The tool said: ${last.content}`)
+    if (String(last?.content).includes("Use Claude")) return calls("set_chat_config", { model: "Claude Opus 5.5" })
     if (request.tools?.length) {
       return String(last?.content).includes("weather")
         ? calls("web_search", { query: "rain" })
@@ -84,6 +85,12 @@ test("an OpenAI key alone runs the Assistant, Auto, titles, compaction, Deep Div
   assert.equal(await replyLabel(app), "GPT 5.4 Mini")
   assert.equal(agentRequests(provider).at(-1)?.model, "gpt-5.4-mini")
   await app.waitUntil(`${activeChat}.title === "Small Talk"`)
+
+  await app.press("Control+j")
+  await app.click(".assistant-dock textarea")
+  await app.type("Use Claude there\n")
+  await app.waitFor("GPT 5.5 would answer in its place")
+  await app.press("Control+j")
 
   await app.click("Model")
   await app.waitFor("My models")

@@ -3,11 +3,13 @@ import { EFFORT_VALUES, type ToolSchema } from "../../../common/records/models.t
 import type { PermissionMode } from "../../../common/records/tools.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { cliEnginesAvailable, isCliEngineEnabled } from "../../models/engines.ts"
+import { menuModels } from "../../models/modelGroups.ts"
+import { isSameModel, standInFor } from "../../models/standIns.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
 import type { WorkspaceCardData } from "../workspaceCards/workspaceCard.ts"
 import type { PanelTarget } from "./panelTargets.ts"
-import { resolveModelRef } from "./references.ts"
+import { type ModelState, resolveModelRef } from "./references.ts"
 
 export interface AssistantToolContext {
   /** The chat whose agent calls, and its mode. */
@@ -86,17 +88,27 @@ export function oneOf<const Word extends string>(words: readonly Word[], given: 
 export const effortNamed = (given: string) =>
   oneOf(EFFORT_VALUES, given, `Unknown effort "${given}". Use one of ${EFFORT_VALUES.join(", ")}.`)
 
+const NAMED_MODELS = 12
+
 /** For the Assistant, which also has a tool for them. */
 export const WAY_TO_MODELS = "Call list_models for valid ids."
 
+/** One in whose place another would answer is refused: the user would be told of a model that they don't get. */
 export function modelNamed(
   given: string,
-  state: Pick<WorkspaceState, "byoModels" | "models" | "orAllModels">,
+  state: ModelState,
   way = "Call list_routines with options=true for the model ids.",
 ): string {
   const model = resolveModelRef(state, given) ?? resolveModelRef(state, given.toLowerCase())
   if (!model) throw new Error(`Unknown model "${given}". ${way}`)
-  return model
+  const answering = standInFor(model, state)
+  if (!answering) return model
+  if (isSameModel(model, answering, state)) return answering.id
+  const there = menuModels(state).map(({ id, name }) => `${name} (${id})`)
+  const more = there.length > NAMED_MODELS ? `, and ${there.length - NAMED_MODELS} more. ${way}` : "."
+  throw new Error(
+    `The user has no key that runs "${given}": ${answering.name} would answer in its place. Models that do answer: ${there.slice(0, NAMED_MODELS).join(", ")}${more}`,
+  )
 }
 
 /** One that is switched off is refused: the store would pass over it, and the model would report a change. */

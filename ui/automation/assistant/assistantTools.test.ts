@@ -3,6 +3,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
 import type { PageToolContext } from "../../engine/tools/pageTool.ts"
+import { featuredModels } from "../../models/featuredModels.ts"
 import { useAppStore } from "../../state/store.ts"
 import { noteTyped } from "../../state/typedTerminals.ts"
 import { assistantTools } from "./assistantTools.ts"
@@ -89,6 +90,30 @@ test("a chat keeps its effort with another model, or the answer says that it is 
   assert.equal(app().chats[id]!.effort, "high")
   assert.match((await call("set_chat_config", { chat: "March", model: "B" })).lost, /no such reasoning effort.*"March"/)
   assert.isUndefined(app().chats[id]!.effort)
+})
+
+test("models are listed and taken as the menu has them, and none in whose place another one would answer", async () => {
+  const own = { id: "byo:mine:gpt-4o", orSlug: "byo:mine:gpt-4o", name: "GPT 4o", provider: "OpenAI", effort: [] }
+  const byo = { group: "mine", groupLabel: "Mine", provider: "openai", modelId: "gpt-4o" }
+  useAppStore.setState({
+    models: featuredModels,
+    byoModels: [{ ...own, byo }] as never,
+    standIns: { provider: "OpenAI", group: "mine", models: [{ id: "gpt-4o" }] },
+  })
+  for (const answer of [await call("list_models", {}), (await call("list_routines", { options: true })).options])
+    assert.deepEqual(
+      answer.models.map(({ id }: { id: string }) => id),
+      ["auto", own.id],
+    )
+  for (const name of ["gpt-4o", "GPT-4o", "GPT 4o", own.id])
+    assert.deepInclude(await call("set_chat_config", { chat: "March", model: name }), {
+      changed: [`model → ${own.id}`],
+    })
+  const refused = await call("set_chat_config", { chat: "March", model: "Claude Sonnet 5" })
+  assert.match(refused.error, /GPT 4o would answer in its place.*GPT 4o \(byo:mine:gpt-4o\)/)
+  assert.equal(app().chats[idOf("March")]!.model, own.id)
+  useAppStore.setState({ byoModels: [], standIns: null })
+  assert.include((await call("set_chat_config", { chat: "March", model: "Claude Sonnet 5" })).changed[0], "sonnet")
 })
 
 test("chats move into a group of another project, and lose their links with the user's consent", async () => {

@@ -2,6 +2,7 @@ import { asText, type JsonRecord } from "../../../common/json.ts"
 import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { integer, number, text, toolSchema } from "../../../common/tools/schema.ts"
+import { menuModels } from "../../models/modelGroups.ts"
 import { useAppStore } from "../../state/store.ts"
 import { type AssistantTool, countIn, textIn, unlessEmpty } from "./assistantTool.ts"
 import { resolveChatRef } from "./references.ts"
@@ -62,7 +63,7 @@ export const readChat: AssistantTool = {
   },
 }
 
-const PICKER_MODELS = 80
+export const PICKER_MODELS = 80
 
 export const listModels: AssistantTool = {
   schema: toolSchema(
@@ -74,13 +75,10 @@ export const listModels: AssistantTool = {
     },
   ),
   run(args) {
-    const { models, orAllModels } = useAppStore.getState()
-    const query = textIn(args, "query").toLowerCase()
+    const state = useAppStore.getState()
+    const query = textIn(args, "query")
     const limit = query ? countIn(args, "max_results", 25, 100) : PICKER_MODELS
-    const fits = ({ id, name, provider, orSlug = "" }: ModelInfo) =>
-      [id, name, provider, orSlug].some((known) => known.toLowerCase().includes(query))
-    const candidates = query ? [...models, ...orAllModels].filter(fits) : models
-    const found = [...new Map(candidates.toReversed().map((model) => [model.id, model])).values()].reverse()
+    const found = menuModels(state, query)
     return {
       count: found.length,
       shown: found.length > limit ? limit : undefined,
@@ -88,7 +86,9 @@ export const listModels: AssistantTool = {
       models: found.slice(0, limit).map(modelEntry),
       note: query
         ? "Pass any of these ids to set_chat_config. A model with no effort_levels ignores the effort field."
-        : "These are the models in the picker. Pass a `query` to search the full catalogue.",
+        : state.standIns
+          ? "These are all the models that the user's keys run."
+          : "These are the models in the picker. Pass a `query` to search the full catalogue.",
     }
   },
 }

@@ -1,11 +1,13 @@
 import { findNamed, type NamedThings, whatTellsApart } from "../../../common/findNamed.ts"
 import { localMinute } from "../../../common/localIsoTime.ts"
+import { plainName } from "../../../common/models/fittingModel.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import type { MemoryVault } from "../../../common/records/memory.ts"
 import type { ChatGroup, Project, TerminalSession } from "../../../common/records/workspace.ts"
 import { searchForm } from "../../../common/searchFor.ts"
 import { hostedCatalog } from "../../models/hostedCatalog.ts"
+import { menuModels } from "../../models/modelGroups.ts"
 import { namedLibraryDocs } from "../../state/namedDocuments.ts"
 import { namedProjects, projectOptions } from "../../state/namedProjects.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
@@ -112,17 +114,23 @@ export const resolveVaultRef = (
     reference,
   )
 
+/** What it takes to know which models there are. */
+export type ModelState = Pick<WorkspaceState, "account" | "byoModels" | "models" | "orAllModels" | "standIns">
+
 /** Answers the model's id. A routing slug that no list knows is taken as it is. */
-export function resolveModelRef(
-  { byoModels, models, orAllModels }: Pick<WorkspaceState, "byoModels" | "models" | "orAllModels">,
-  reference: string,
-): string | undefined {
+export function resolveModelRef(state: ModelState, reference: string): string | undefined {
   const wanted = reference.trim()
   if (!wanted) return undefined
-  const all = [...byoModels, ...models, ...orAllModels, ...hostedCatalog]
+  const { byoModels, models, orAllModels } = state
+  const all = [...byoModels, ...menuModels(state), ...models, ...orAllModels, ...hostedCatalog]
+  // Providers name a model in other signs than people do: gpt-4o, GPT 4o.
+  const plain = plainName(wanted.replaceAll(" ", "-"))
   const found =
     all.find(({ id }) => id === wanted) ??
     all.find(({ orSlug }) => orSlug === wanted) ??
-    all.find(({ name }) => isEqual(name, wanted))
+    all.find(({ name }) => isEqual(name, wanted)) ??
+    (wanted.includes("/")
+      ? undefined
+      : all.find(({ id, orSlug, byo }) => plainName(byo?.modelId ?? orSlug ?? id) === plain))
   return found?.id ?? (wanted.includes("/") ? wanted : undefined)
 }

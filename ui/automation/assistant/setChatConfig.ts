@@ -6,7 +6,8 @@ import { PERMISSION_MODES } from "../../../common/records/tools.ts"
 import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
-import { effortsForModel, findModel } from "../../models/modelRows.ts"
+import { effortsForModel } from "../../models/modelRows.ts"
+import { answeringModel } from "../../models/standIns.ts"
 import { existingFolder } from "../../state/folders.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
@@ -194,7 +195,7 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
 
 function offers(model: string, effort: EffortLevel): boolean {
   const state = useAppStore.getState()
-  return effortsForModel(findModel(model, state), state.orAllModels).includes(effort)
+  return effortsForModel(answeringModel(model, state), state.orAllModels).includes(effort)
 }
 
 /** For a new model, as it was written; "" for none. */

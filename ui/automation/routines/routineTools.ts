@@ -5,6 +5,7 @@ import { localIsoTime } from "../../../common/localIsoTime.ts"
 import type { Routine, RoutineRun } from "../../../common/records/automation.ts"
 import { KnownVersions, mustBeRead } from "../../../common/tools/knownVersions.ts"
 import { getBridge } from "../../bridge.ts"
+import { menuModels } from "../../models/modelGroups.ts"
 import { existingFolder, workingFolder } from "../../state/folders.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
@@ -17,6 +18,7 @@ import {
   unlessEmpty,
   unsavedEdits,
 } from "../assistant/assistantTool.ts"
+import { PICKER_MODELS } from "../assistant/readingTools.ts"
 import { chatsApart, liveChatsByRecency } from "../assistant/references.ts"
 import { nextScheduledRun } from "../schedule/describeSchedule.ts"
 import { buildRoutine, clearableOf } from "./buildRoutine.ts"
@@ -126,6 +128,7 @@ function routineOptions(chatId: string): JsonRecord {
   const shown = chats.slice(0, LISTED_CHATS)
   const projectName = (projectId: string) => state.projects.find(({ id }) => id === projectId)?.name
   const whichOf = chatsApart(state)
+  const models = menuModels(state)
   return {
     this_chat: here && !here.isAssistant ? { id: here.id, title: here.title } : undefined,
     chats: shown.map((chat) => ({
@@ -138,9 +141,10 @@ function routineOptions(chatId: string): JsonRecord {
     chats_total: chats.length,
     projects: state.projects.map(({ id, name, path }) => ({ id, name, folder: path || undefined })),
     memory_vaults: state.memoryVaults.map(({ id, name }) => ({ id, name })),
-    models: state.models
-      .filter(({ retired }) => !retired)
+    models: models
+      .slice(0, PICKER_MODELS)
       .map(({ id, name, effort }) => ({ id, name, effort_levels: effort.length > 0 ? effort : undefined })),
+    models_total: models.length > PICKER_MODELS ? models.length : undefined,
     engines: ENGINE_VALUES,
     permission_modes: ROUTINE_PERMISSION_MODES,
   }

@@ -2,9 +2,9 @@ import { AudioLines, Check, Search } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { MenuGroup } from "../../kit/index.ts"
+import { isListening, modelGroups } from "../../models/modelGroups.ts"
 import type { ModelLists } from "../../models/modelRows.ts"
 import { useAppStore } from "../../state/store.ts"
-import { isListening, modelGroups } from "./modelGroups.ts"
 
 interface ModelMenuProps {
   value: string

@@ -2,8 +2,8 @@ import { assert, test } from "vitest"
 import type { Account } from "../../../common/records/account.ts"
 import type { ModelInfo } from "../../../common/records/models.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
+import { modelGroups } from "../../models/modelGroups.ts"
 import { chosenEffort, effortRows } from "./effortRows.ts"
-import { modelGroups } from "./modelGroups.ts"
 
 const model = (id: string, fields: Partial<ModelInfo> = {}): ModelInfo => ({
   id,

@@ -1,5 +1,5 @@
-import { modelGroups } from "../../chat/pickers/modelGroups.ts"
 import { useModelLists } from "../../chat/pickers/useModelLists.ts"
+import { modelGroups } from "../../models/modelGroups.ts"
 import { standInFor } from "../../models/standIns.ts"
 import { useAppStore } from "../../state/store.ts"
 import { BottomSheet, SheetChoice } from "../kit/index.ts"

@@ -1,11 +1,11 @@
-import type { Account } from "../../../common/records/account.ts"
-import type { StandIns } from "../../../common/records/localServer.ts"
-import type { ModelInfo } from "../../../common/records/models.ts"
-import { searchForm } from "../../../common/searchFor.ts"
-import { isModelAllowedByOrg } from "../../account/orgPolicy.ts"
-import { isAutoModel } from "../../models/autoRouter.ts"
-import { liveRowOf, type ModelLists, modelSlugKey } from "../../models/modelRows.ts"
-import { standInRow } from "../../models/standIns.ts"
+import type { Account } from "../../common/records/account.ts"
+import type { StandIns } from "../../common/records/localServer.ts"
+import type { ModelInfo } from "../../common/records/models.ts"
+import { searchForm } from "../../common/searchFor.ts"
+import { isModelAllowedByOrg } from "../account/orgPolicy.ts"
+import { isAutoModel } from "./autoRouter.ts"
+import { liveRowOf, type ModelLists, modelSlugKey } from "./modelRows.ts"
+import { standInRow } from "./standIns.ts"
 
 export interface ModelGroup {
   /** Absent for the models that stand first. */
@@ -45,6 +45,12 @@ export function modelGroups(query: string, lists: ModelLists, account: Account |
   return withExactFirst(found, query).filter(({ models }) => models.length > 0)
 }
 
+/** The same rows one after the other, as the agents' tools list them. */
+export const menuModels = (
+  lists: ModelLists & { readonly account: Account | null },
+  query = "",
+): readonly ModelInfo[] => modelGroups(query, lists, lists.account).flatMap(({ models }) => models)
+
 /** The model that is called just as was typed stands above all others, whichever list it is from. */
 function withExactFirst(groups: readonly ModelGroup[], query: string): readonly ModelGroup[] {
   const wanted = searchForm(query.trim())
@@ -79,7 +85,8 @@ function isAllowed({ id, orSlug, byo }: ModelInfo, account: Account | null): boo
   return isModelAllowedByOrg(account, id) || isModelAllowedByOrg(account, orSlug)
 }
 
-function matches({ id, name, provider, description, badge }: ModelInfo, words: readonly string[]): boolean {
-  const text = [id, name, provider, description, badge].join(" ").toLowerCase()
+function matches(model: ModelInfo, words: readonly string[]): boolean {
+  const { id, orSlug, name, provider, description, badge } = model
+  const text = [id, orSlug, name, provider, description, badge].join(" ").toLowerCase()
   return words.every((word) => text.includes(word))
 }

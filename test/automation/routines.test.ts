@@ -61,8 +61,10 @@ test("a routine keeps one chat and its notes going, out of the user's way", asyn
   assert.equal(await app.page(`${store}.activeChatId`), open)
   assert.equal(await app.page(`${store}.chats["${first.routine.liveChatId}"].title`), "Notes")
 
+  await app.page(`${store}.archiveChat("${first.record.chatId}")`)
   const second = await run(id, [{ steps: [{ text: "Done." }] }, { when: { system: "YES" }, steps: [{ text: "Yes" }] }])
   assert.equal(second.record.chatId, first.record.chatId)
+  assert.isUndefined(await app.page(`${store}.chats["${first.record.chatId}"].archived`))
   assert.include(second.sent, "Go on with run 2. You said: Half done.")
   assert.include(second.sent, "half done")
   assert.equal(second.routine.iteration, 2)

@@ -3,6 +3,7 @@ import { namesApart } from "../../../common/findNamed.ts"
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { choice, list, text, toolSchema } from "../../../common/tools/schema.ts"
+import { routinesThatGoOn } from "../../state/routinesThatGoOn.ts"
 import { useAppStore } from "../../state/store.ts"
 import {
   type AssistantTool,
@@ -67,9 +68,10 @@ const actions: Readonly<Record<(typeof ACTIONS)[number], Action>> = {
 
   async delete(chats, context) {
     const count = countOf(chats.length, "chat")
+    const state = useAppStore.getState()
     const question = {
       title: "Delete chats",
-      text: `Permanently delete ${count}: ${namesApart(namedChats(useAppStore.getState()), chats)}. This cannot be undone.`,
+      text: `Permanently delete ${count}: ${namesApart(namedChats(state), chats)}. This cannot be undone. ${routinesThatGoOn(state.routines, chats)}`.trim(),
       confirmLabel: `Delete ${count}`,
       danger: true,
     }

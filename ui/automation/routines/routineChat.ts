@@ -1,9 +1,11 @@
+import { nanoid } from "nanoid"
 import { isSame } from "../../../common/isSame.ts"
 import type { Routine } from "../../../common/records/automation.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../../state/changes.ts"
+import { emptyProject, WORKSPACE } from "../../state/placement.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
@@ -58,6 +60,22 @@ export async function resolveRoutineChat(routine: Routine): Promise<RoutineChat>
   // It had no project, or that is gone. The later runs stay where this one is.
   if (projectId !== routine.projectId) await changeRoutine(routine.id, (stored) => ({ ...stored, projectId }))
   return { chatId: id, isNew: true }
+}
+
+/** Out of the archive, where nobody would look for what a run does. */
+export function bringBack(chatId: string): void {
+  const { chats, projects, setChatArchived } = useAppStore.getState()
+  const chat = chats[chatId]
+  if (!chat?.archived) return
+  if (!projects.some(({ id }) => id === chat.projectId)) {
+    // It would go to the project that is open, and work in its folder.
+    const home = emptyProject(nanoid(8), WORKSPACE)
+    useAppStore.setState((state) => ({
+      ...changeChat(state, chatId, { projectId: home.id }),
+      projects: [...state.projects, home],
+    }))
+  }
+  setChatArchived(chatId, false)
 }
 
 /** What was changed in the routine since its last run counts in its chat too. All else is as the user has it there. */

@@ -19,7 +19,7 @@ import { userStoppedChats } from "../../state/turns.ts"
 import { judgeStopCondition } from "./judgeStopCondition.ts"
 import { readFolderFile } from "./readFolderFile.ts"
 import { contextFillRatio, lastAssistantReply, type Reply, waitForChatIdle } from "./replies.ts"
-import { replaceRoutineChat, resolveRoutineChat, runModeOf } from "./routineChat.ts"
+import { bringBack, replaceRoutineChat, resolveRoutineChat, runModeOf } from "./routineChat.ts"
 import { routineCostUsd } from "./routineCost.ts"
 import { limitReached, refusalOf, rollThreshold } from "./routineLimits.ts"
 import { buildRoutinePrompt, rollingHandoverPrompt } from "./routinePrompt.ts"
@@ -98,6 +98,7 @@ async function run(routine: Routine, trigger: RoutineTrigger, report: Report): P
     await report({ status: "failed", endedAt: Date.now(), chatId, iteration, error })
     return { ok: false, ...here }
   }
+  bringBack(chatId)
   const waitsUntil =
     trigger === "manual" ? 0 : Math.min((routine.nextRunAt ?? Infinity) - SPARE_MS, Date.now() + DAY_MS)
   sendMessage(message, chatId, { unattended: true, waitsUntil })

@@ -3,6 +3,7 @@ import { useId, useState } from "react"
 import type { Chat } from "../../../common/records/chat.ts"
 import { Button, FloatingPanel, MenuItem, type PanelPlace } from "../../kit/index.ts"
 import { textScale } from "../../kit/textScale.ts"
+import { routinesThatGoOn } from "../../state/routinesThatGoOn.ts"
 import { sharedDocOf } from "../../state/sharingAccount.ts"
 import { useAppStore } from "../../state/store.ts"
 
@@ -44,7 +45,10 @@ function ChatMenuContent({ chat, isScheduled, onClose, onRename }: Omit<ChatMenu
       // An alert would be read out as it appears, and again as the keyboard moves into it.
       <div className="ask" role="dialog" aria-label={question} aria-describedby={`${id} ${id}-shared`}>
         <h3>{question}</h3>
-        <p id={id}>This permanently deletes the chat and its messages. This can't be undone.</p>
+        <p id={id}>
+          This permanently deletes the chat and its messages. This can't be undone.{" "}
+          {routinesThatGoOn(app.routines, [chat])}
+        </p>
         {sharedDocOf(chat, app.account) && (
           <p id={`${id}-shared`}>
             {chat.sharedRole === "owner"

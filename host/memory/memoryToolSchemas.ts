@@ -1,5 +1,6 @@
 import type { JsonRecord } from "../../common/json.ts"
 import { memoryNoteKinds } from "../../common/notes/noteKinds.ts"
+import { SAVE_PROACTIVELY } from "../../common/notes/whenToSave.ts"
 import type { ToolSchema } from "../../common/records/models.ts"
 import { readGiven } from "../../common/tools/arguments.ts"
 import { choice, flag, list, number, text, toolSchema } from "../../common/tools/schema.ts"
@@ -13,7 +14,7 @@ const meanings = memoryNoteKinds.map(({ key, description }) => `${key}: ${descri
 export const MEMORY_TOOL_SCHEMAS: readonly ToolSchema[] = [
   toolSchema(
     "save_memory",
-    `Save a new durable note to one of the memory vaults that this chat has selected. Use it PROACTIVELY, without asking, whenever you learn something worth keeping beyond this chat:
+    `Save a new durable note to one of the memory vaults that this chat has selected. ${SAVE_PROACTIVELY}
 - user preferences and standing facts
 - details of a client, person, matter or system (type "entity")
 - definitions of metrics or KPIs that must be recalled exactly (type "metric", pinned)

@@ -61,3 +61,29 @@ test("what one chat saves, another one remembers, and a chat without vaults does
   assert.notInclude(forgotten.system + forgotten.messages, "paused seats")
   assert.notInclude(forgotten.tools, "read_memory")
 })
+
+test("with automatic saving off, chats, helpers and workflow steps save only what they are asked to", async () => {
+  await app.page(`${store}.patchSettings({ memoryAutoCapture: false })`)
+  const step = { id: "a", type: "llm", title: "Look", model: "claude-sonnet-5", instructions: "Look at the weather" }
+  await app.page(`${store}.saveWorkflow(${JSON.stringify({ id: "wf_look", name: "Look", steps: [step] })})`)
+  const tasks = [{ name: "Scout", instructions: "Look at the garden" }]
+  const chat = await TestChat.open(app, [
+    { when: { user: "at the garden" }, steps: [{ text: "Green." }] },
+    { when: { user: "at the weather" }, steps: [{ text: "Sunny." }] },
+    { steps: [{ call: "sub_agents", args: { action: "spawn", tasks } }] },
+    { steps: [{ call: "run_workflow", args: { workflow: "Look" } }] },
+    { steps: [{ text: "A fine day." }] },
+  ])
+  const before = (await app.modelRequests()).length
+  await chat.ask("How is the day?")
+  const requests = (await app.modelRequests()).slice(before).filter(({ body }) => body.tools)
+  const told = requests.map(({ body }) => JSON.stringify(body))
+  assert.lengthOf(told, 5)
+  for (const text of told) assert.notInclude(text, "PROACTIVELY")
+  const systems = requests.map(({ body }) => JSON.stringify((body.messages as readonly ModelMessage[])[0]))
+  assert.lengthOf(
+    systems.filter((text) => text.includes("only if the task asks for it")),
+    2,
+  )
+  await app.page(`${store}.patchSettings({ memoryAutoCapture: true })`)
+})

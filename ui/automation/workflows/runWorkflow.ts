@@ -3,6 +3,7 @@ import { countOf } from "../../../common/countOf.ts"
 import { messageOf } from "../../../common/failure.ts"
 import type { JsonRecord } from "../../../common/json.ts"
 import { mapWithConcurrency } from "../../../common/mapWithConcurrency.ts"
+import { SAVE_WHEN_ASKED } from "../../../common/notes/whenToSave.ts"
 import type { Workflow, WorkflowHelper } from "../../../common/records/automation.ts"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { DocumentGrants } from "../../../common/tools/documentGrants.ts"
@@ -224,11 +225,13 @@ function runAgent(
   context: RunContext,
 ): Promise<string> {
   const { folder, meta, gateTool, outputs } = context
-  const hasMemory = useAppStore.getState().settings.memoryEnabled && meta?.vaultIds?.length !== 0
+  const { memoryEnabled, memoryAutoCapture } = useAppStore.getState().settings
+  const hasMemory = memoryEnabled && meta?.vaultIds?.length !== 0
+  const saving = hasMemory && !memoryAutoCapture && SAVE_WHEN_ASKED
   return runAgentLoop(
     {
       // Its instructions may name a file of a step before.
-      system: [system, fileNotes(outputs)].filter(Boolean).join("\n\n"),
+      system: [system, saving, fileNotes(outputs)].filter(Boolean).join("\n\n"),
       history: [{ role: "user", content: task }],
       model: modelNamed(model).slug,
       effort,

@@ -7,6 +7,7 @@ import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { isAgentDesktopTarget } from "../../computer/desktopTarget.ts"
 import { addHelperCost } from "../../state/chatCost.ts"
 import { wait } from "../../state/quietly.ts"
+import { useAppStore } from "../../state/store.ts"
 import { pairToolResults } from "../history/storedTranscript.ts"
 import { type AgentLoopCallbacks, runAgentLoop, type TracedCall } from "../loop/agentLoop.ts"
 import { MEMORY_TOOLS } from "../turn/chatMemory.ts"
@@ -77,9 +78,10 @@ export async function runSubAgent(agent: SubAgent, context: SubAgentContext, mod
 
 function answer(agent: SubAgent, context: SubAgentContext, isAborted: () => boolean): Promise<string> {
   const desktop = agent.desktop ? context.desktop : undefined
+  const { memoryAutoCapture } = useAppStore.getState().settings
   return runAgentLoop(
     {
-      system: subAgentSystemPrompt(agent, context.folder, context.memoryOn),
+      system: subAgentSystemPrompt(agent, context.folder, context.memoryOn, memoryAutoCapture),
       history: trimAgentHistory(agent.history),
       model: agent.slug,
       maxRounds: SUBAGENT_ROUNDS,

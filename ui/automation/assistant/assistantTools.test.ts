@@ -93,7 +93,14 @@ test("a chat keeps its effort with another model, or the answer says that it is 
 })
 
 test("models are listed and taken as the menu has them, and none in whose place another one would answer", async () => {
-  const own = { id: "byo:mine:gpt-4o", orSlug: "byo:mine:gpt-4o", name: "GPT 4o", provider: "OpenAI", effort: [] }
+  const own = {
+    id: "byo:mine:gpt-4o",
+    orSlug: "byo:mine:gpt-4o",
+    name: "GPT 4o",
+    provider: "OpenAI",
+    effort: [],
+    outUsd: 0,
+  }
   const byo = { group: "mine", groupLabel: "Mine", provider: "openai", modelId: "gpt-4o" }
   useAppStore.setState({
     models: featuredModels,
@@ -105,6 +112,7 @@ test("models are listed and taken as the menu has them, and none in whose place 
       answer.models.map(({ id }: { id: string }) => id),
       ["auto", own.id],
     )
+  assert.notProperty((await call("list_models", {})).models[1], "usd_per_mtok_out", "an unknown price")
   for (const name of ["gpt-4o", "GPT-4o", "GPT 4o", own.id])
     assert.deepInclude(await call("set_chat_config", { chat: "March", model: name }), {
       changed: [`model → ${own.id}`],

@@ -94,6 +94,8 @@ export const listModels: AssistantTool = {
 }
 
 function modelEntry(model: ModelInfo): JsonRecord {
+  // Of a model on the user's own key the price may be unknown, which is no price of nothing.
+  const price = (usd: number | undefined) => (model.byo ? usd || undefined : usd)
   return {
     id: model.id,
     name: model.name,
@@ -101,9 +103,9 @@ function modelEntry(model: ModelInfo): JsonRecord {
     slug: model.orSlug,
     effort_levels: unlessEmpty(model.effort),
     thinking_toggle_only: model.reasoningToggle,
-    context_k: model.contextK,
-    usd_per_mtok_in: model.inUsd,
-    usd_per_mtok_out: model.outUsd,
+    context_k: model.contextK || undefined,
+    usd_per_mtok_in: price(model.inUsd),
+    usd_per_mtok_out: price(model.outUsd),
     unavailable: model.unavailable,
   }
 }

@@ -61,9 +61,9 @@ async function shiftClick(element: string): Promise<void> {
   }
 }
 
-async function copied(): Promise<string> {
+async function copied(type = "text/plain"): Promise<string> {
   await app.page(`void (window.copied = "")`)
-  await app.page(`addEventListener("copy", (event) => (window.copied = event.clipboardData.getData("text/plain")))`)
+  await app.page(`addEventListener("copy", (event) => (window.copied = event.clipboardData.getData("${type}")))`)
   await app.press("Control+c")
   return app.waitUntil("window.copied")
 }
@@ -165,6 +165,22 @@ test("a passage is copied and replied to as it was written", async () => {
   await app.type("More\n")
   await app.waitFor("Gladly.")
   assert.match((await chat.requests())[0]!.at(-1)!, written)
+})
+
+test("words out of one cell, point or line go on in a sentence, and those out of several bring their table or list", async () => {
+  const answer = "| a | b |\n|---|---|\n| May | **7 €** |\n\n- one *lamp*\n- [ ] two\n\n```sh\nls -l\ncd a\n```"
+  await TestChat.open(app, [], { messages: said(["Why?", answer]) })
+  const markup = async (from: string, to?: string) => {
+    await app.click(from, { clicks: 3 })
+    if (to) await app.page(`getSelection().collapse(document.querySelector("${from}"), 0)`)
+    if (to) await shiftClick(`document.querySelector("${to}")`)
+    return (await copied("text/html")).replace(/<\/?(?:meta|span)[^>]*>| \w[\w-]*="[^"]*"/g, "").trim()
+  }
+  assert.equal(await markup("td:last-child"), "<strong>7 €</strong>")
+  assert.equal(await markup(".prose em"), "one <em>lamp</em>")
+  assert.equal(await markup("ls -l"), "<code>ls -l\n</code>")
+  assert.match(await markup("td:first-child", "td:last-child"), /<td>May<\/td><td><strong>7 €/)
+  assert.match(await markup("li:first-child", "li:last-child"), /<li>.*<\/li><li>/)
 })
 
 test("all lines of a Hebrew answer stand at its edge, and a title in two scripts keeps its order", async () => {

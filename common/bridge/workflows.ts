@@ -9,7 +9,8 @@ export const workflows = {
     delete: request<(id: string) => boolean>(),
     /**
      * Writes the output of a step and answers where, and where that is `kept` which stood there and was not this
-     * workflow's. `isByStep`: the step has changed that file itself, so it is left alone and the output goes beside it.
+     * workflow's. `isByStep`: a step has changed that file itself. From then on it is left alone, and the output goes
+     * beside it.
      */
     writeOutput:
       request<

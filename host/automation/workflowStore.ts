@@ -2,6 +2,7 @@ import { attempt } from "../../common/failure.ts"
 import { isRecord } from "../../common/json.ts"
 import type { Workflow } from "../../common/records/automation.ts"
 import type { Host } from "../host.ts"
+import { forgetOutputs } from "../tools/workflowOutputs.ts"
 import { createRecordFolder } from "./recordFolder.ts"
 
 /** The user's workflows, stored as the page sends them. */
@@ -20,6 +21,7 @@ export function createWorkflowStore(host: Host) {
     remove: (id: string) =>
       attempt(() => {
         folder.remove(id)
+        forgetOutputs(host, id)
         host.push("workflows.onChanged")
         return {}
       }).ok,

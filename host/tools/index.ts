@@ -38,7 +38,7 @@ import type { SearchTasks } from "./search/searchWorker.ts"
 import { runShell } from "./shell.ts"
 import { checkThread } from "./textThread.ts"
 import { fetchUrl } from "./web/fetchUrl.ts"
-import { createWorkflowOutputs } from "./workflowOutputs.ts"
+import { createWorkflowOutputs, outputsFile } from "./workflowOutputs.ts"
 
 /** In the order in which models are told of them. */
 const tools = [
@@ -134,7 +134,7 @@ export function register(host: Host): void {
   )
   host.listen("stopTools", stops.stop)
   const outputs = createWorkflowOutputs({
-    file: () => host.dataFile("workflowOutputs.json"),
+    file: () => outputsFile(host),
     dispatch: dispatchTool,
     pathOnDisk: (root, path) => pathOnDisk(root, path, secrets()),
   })

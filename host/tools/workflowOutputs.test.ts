@@ -1,24 +1,15 @@
-import {
-  appendFileSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs"
+import { appendFileSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { assert, onTestFinished, test } from "vitest"
 import { writeFile } from "./files.ts"
 import { createRouter } from "./router.ts"
-import { createWorkflowOutputs } from "./workflowOutputs.ts"
+import { createWorkflowOutputs, forgetOutputs, outputsFile } from "./workflowOutputs.ts"
 
 function workflowOutputs() {
   const folder = mkdtempSync(join(tmpdir(), "pelmora-test-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
+  const host = { dataFile: (name: string) => join(folder, `.${name}`) }
   const dispatch = createRouter({
     tools: [writeFile],
     withheld: [],
@@ -27,7 +18,7 @@ function workflowOutputs() {
     secrets: () => [],
   })
   const { write, keep } = createWorkflowOutputs({
-    file: () => join(folder, ".outputs.json"),
+    file: () => outputsFile(host),
     dispatch,
     pathOnDisk: async (_root, path) => path,
   })
@@ -35,6 +26,7 @@ function workflowOutputs() {
     path: join(folder, "report.md"),
     run: (content: string, { workflow = "digest", name = "report.md", isByStep = false } = {}) =>
       write(workflow, folder, name, content, isByStep),
+    forget: (workflow: string) => forgetOutputs(host, workflow),
     end: () => keep("digest", folder, ["report.md"]),
     files: () =>
       Object.fromEntries(
@@ -77,27 +69,22 @@ test("a report is known again in a folder that has another name by now", async (
   assert.deepEqual(files(), { "later.md": "second" })
 })
 
-test("a file that the step itself has changed stays, and its output has one name beside it", async () => {
+test("a file that a step writes itself stays, also when it adds nothing, and the output has one name beside it", async () => {
   const { path, run, files } = workflowOutputs()
-  for (const day of ["Monday", "Tuesday"]) {
-    appendFileSync(path, `${day}\n`)
-    assert.deepEqual(await run(`Added ${day}.`, { isByStep: true }), { ok: true, path: "report-2.md" })
+  for (const day of ["Monday", "", "Wednesday", ""]) {
+    appendFileSync(path, day)
+    assert.deepEqual(await run(`Added ${day}.`, { isByStep: Boolean(day) }), { ok: true, path: "report-2.md" })
   }
-  assert.deepEqual(files(), { "report.md": "Monday\nTuesday\n", "report-2.md": "Added Tuesday." })
+  appendFileSync(path, ", by hand")
+  await run("Added nothing.")
+  assert.deepEqual(files(), { "report.md": "MondayWednesday, by hand", "report-2.md": "Added nothing." })
 })
 
-test("a report from before there was a record of runs is replaced when its name is no user's", async () => {
-  const { path, run } = workflowOutputs()
-  const names = ["_wf/look.md", "_wf/new.md", "report.md"]
-  mkdirSync(join(dirname(path), "_wf"))
-  for (const name of names) {
-    const file = join(dirname(path), name)
-    writeFileSync(file, "older")
-    if (name !== "_wf/new.md") utimesSync(file, 1, 1)
-  }
-  const written = await Promise.all(names.map((name) => run("new", { workflow: name, name })))
-  assert.deepEqual(
-    written.map((result) => result.ok && result.kept),
-    [undefined, "_wf/new-2.md", "report-2.md"],
-  )
+test("two workflows with one file name have a steady name each, until one of them is deleted", async () => {
+  const { run, forget, files } = workflowOutputs()
+  for (const week of [1, 2]) for (const workflow of ["sales", "stock"]) await run(`${workflow} ${week}`, { workflow })
+  assert.deepEqual(files(), { "report.md": "sales 2", "report-2.md": "stock 2" })
+  forget("sales")
+  await run("stock 3", { workflow: "stock" })
+  assert.deepEqual(files(), { "report.md": "stock 3", "report-2.md": "stock 2", "report-3.md": "sales 2" })
 })

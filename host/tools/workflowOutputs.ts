@@ -1,17 +1,20 @@
 import { constants } from "node:fs"
-import { copyFile, rm, stat } from "node:fs/promises"
+import { copyFile, rm } from "node:fs/promises"
 import { attemptAsync } from "../../common/failure.ts"
 import { freeName } from "../../common/freeName.ts"
 import type { HostResult } from "../../common/records/account.ts"
 import type { ToolMeta, ToolResult } from "../../common/records/tools.ts"
-import { isGivenFile } from "../../common/workflows.ts"
 import { readJson, writeJson } from "../files/jsonFile.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
-import { contentOf, mayReplace, noteContent } from "./knownFiles.ts"
+import type { Host } from "../host.ts"
+import { contentOf, noteContent } from "./knownFiles.ts"
 import type { ToolCall } from "./router.ts"
 
-/** By workflow: what the files held that its runs have written, when the last of these runs ended. */
+/** By its keeper, a workflow or `STEPS`: what each file held when the last run ended that has written it. */
 type Outputs = Readonly<Record<string, Readonly<Record<string, string>>>>
+
+/** Keeps the files that steps write themselves, such as a diary. */
+const STEPS = "steps"
 
 interface OutputParts {
   readonly file: () => string
@@ -21,25 +24,31 @@ interface OutputParts {
 }
 
 /**
- * Writes what the steps of workflows give out, always under the name that the user knows. What stands there and was not
- * written by the same workflow is first kept beside it.
+ * Writes what the steps of workflows give out. A report has its usual name, and what the user had there is kept beside it
+ * once. A file that agents keep, another workflow's report or one that a step writes itself, stays, and the report has one
+ * steady name beside it.
  */
 export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputParts) {
   const read = () => readJson<Outputs>(file(), {})
 
-  async function keep(workflowId: string, root: string, paths: readonly string[]): Promise<void> {
+  async function keep(keeper: string, root: string, paths: readonly string[]): Promise<void> {
     const folder = new WorkingFolder(root, true)
     const held: Record<string, string> = {}
     for (const path of paths) {
-      await using written = await folder.openFile(path).catch(() => null)
-      if (written) held[folder.path(path)] = await contentOf(written)
+      const content = await contentAt(folder, path)
+      if (content) held[folder.path(path)] = content
     }
-    const all = read()
-    writeJson(file(), { ...all, [workflowId]: { ...all[workflowId], ...held } })
+    const isLeft = ([place]: readonly [string, string]) => !(place in held)
+    const left = Object.entries(read()).map(([id, files]) => [
+      id,
+      Object.fromEntries(Object.entries(files).filter(isLeft)),
+    ])
+    const all: Outputs = Object.fromEntries(left)
+    writeJson(file(), { ...all, [keeper]: { ...all[keeper], ...held } })
   }
 
   return {
-    /** `isByStep`: the step has changed the file itself, as it does with a diary. Then its output goes beside that. */
+    /** `isByStep`: a step of this run has changed the file itself. */
     write: (
       workflowId: string,
       root: string,
@@ -49,25 +58,21 @@ export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputPart
     ): Promise<HostResult<{ path: string; kept?: string }>> =>
       attemptAsync(async () => {
         const folder = new WorkingFolder(root, true)
-        const call = { folder, meta: agentOf(workflowId) }
-        const all = read()
-        // By what it holds: the folder may have had another name then.
-        const isOutput = (held = "") => Object.values(all[workflowId] ?? {}).includes(held)
-        const mayTake = async (path: string) => {
-          const held = await contentAt(folder, path)
-          if (held && isOutput(held)) noteContent(call, path, held)
-          return mayReplace(call, path)
-        }
-
         const usual = await pathOnDisk(root, given)
-        const held = await contentAt(folder, usual)
-        const isRecorded = Object.values(all).some((files) => files[folder.path(usual)])
-        const isFree = (await mayTake(usual)) || (isGivenFile(given) && !isRecorded && (await isOlder(folder, usual)))
-        const path = isFree || !isByStep ? usual : await nameBeside(usual, mayTake)
-        const kept = isFree || isByStep ? undefined : await nameBeside(usual, (name) => copyTo(name, usual, folder))
-        if (held && path === usual) noteContent(call, usual, held)
+        if (isByStep) await keep(STEPS, root, [usual])
+        const all = read()
+        const path = await firstName(usual, async (name) => {
+          const held = await contentAt(folder, name)
+          const keeper = held && keeperOf(all, folder.path(name), held)
+          return keeper ? keeper === workflowId : !held || name === usual
+        })
+        const held = await contentAt(folder, path)
+        const isOwn = !held || Object.values(all[workflowId] ?? {}).includes(held)
+        const kept = isOwn ? undefined : await firstName(path, (name) => copyTo(name, path, folder))
+        const meta = agentOf(workflowId)
+        if (held) noteContent({ folder, meta }, path, held)
         const args = { path, content }
-        const written = await dispatch({ name: "write_file", args, root, meta: call.meta, allowOutside: true })
+        const written = await dispatch({ name: "write_file", args, root, meta, allowOutside: true })
         if (!written.ok) {
           if (kept) await rm(folder.path(kept))
           throw new Error(written.error || "write_file failed")
@@ -81,8 +86,24 @@ export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputPart
   }
 }
 
-async function nameBeside(path: string, isFree: (name: string) => Promise<boolean>): Promise<string> {
-  const taken = [path]
+type DataFolder = Pick<Host, "dataFile">
+
+/** What a deleted workflow has written is no report of another one any more. */
+export function forgetOutputs(host: DataFolder, workflowId: string): void {
+  const { [workflowId]: _forgotten, ...left } = readJson<Outputs>(outputsFile(host), {})
+  writeJson(outputsFile(host), left)
+}
+
+export const outputsFile = (host: DataFolder): string => host.dataFile("workflowOutputs.json")
+
+/** By what it holds too: its folder may have had another name then. */
+function keeperOf(all: Outputs, place: string, held: string): string | undefined {
+  const keepers = Object.keys(all)
+  return keepers.find((id) => all[id]![place]) ?? keepers.find((id) => Object.values(all[id]!).includes(held))
+}
+
+async function firstName(path: string, isFree: (name: string) => Promise<boolean>): Promise<string> {
+  const taken: string[] = []
   for (;;) {
     const name = freeName(path, taken)
     if (await isFree(name)) return name
@@ -100,14 +121,11 @@ const copyTo = (name: string, path: string, folder: WorkingFolder): Promise<bool
     },
   )
 
+/** Nothing for a file that is missing or empty. */
 async function contentAt(folder: WorkingFolder, path: string): Promise<string | undefined> {
   await using file = await folder.openFile(path).catch(() => null)
-  return file ? await contentOf(file) : undefined
+  return file && (await file.stat()).size > 0 ? await contentOf(file) : undefined
 }
-
-/** Whether a file was last changed before this start: older versions kept no record of their runs. */
-const isOlder = async (folder: WorkingFolder, path: string): Promise<boolean> =>
-  (await stat(folder.path(path))).mtimeMs < performance.timeOrigin
 
 /** To the guard of the files, all runs of a workflow are one agent. */
 const agentOf = (workflowId: string): ToolMeta => ({ subAgentId: `workflow ${workflowId}` })

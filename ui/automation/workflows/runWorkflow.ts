@@ -80,10 +80,11 @@ export async function runWorkflowLocally(
   const variables: Record<string, string> = {}
   let previous = input
   let file: string | undefined
+  const datesOf = (paths: readonly string[]) => fileDates(context.folder, context.folder ? paths : [])
   const place = () => ({ ...(file && { file }), ...(fileNotes(outputs) && { note: fileNotes(outputs) }) })
   try {
+    let dates = await datesOf(steps.flatMap(({ outputFile }) => outputFile || []))
     for (const step of steps) {
-      const dateBefore = await outputDate(step, context)
       const output = await runStep(step, { input, previous, variables }, context)
       // What a stopped step has got to is no result, and must not replace an earlier, whole one on the disk.
       if (context.isAborted()) {
@@ -93,8 +94,10 @@ export async function runWorkflowLocally(
       let written: string | undefined
       if (step.outputVar) variables[step.outputVar] = output
       if (step.outputFile && context.folder) {
-        const isByStep = dateBefore !== (await outputDate(step, context))
-        written = await writeWorkflowOutput(workflow.id, step.outputFile, output, isByStep, context)
+        const wanted = step.outputFile
+        const isByStep = dates[wanted] !== (await datesOf([wanted]))[wanted]
+        written = await writeWorkflowOutput(workflow.id, wanted, output, isByStep, context)
+        dates = { ...dates, ...(await datesOf([wanted])) }
       }
       previous = output
       file = written
@@ -121,13 +124,12 @@ interface RunContext extends WorkflowRunContext {
 
 const fileNotes = (outputs: readonly StepOutput[]): string =>
   outputs
-    .flatMap(({ wanted, path, kept }) => {
-      if (kept)
-        return `What stood in ${wanted} before was not written by this workflow's last run, and is kept in ${kept}.`
-      return wanted === path
-        ? []
-        : `${wanted} was left as it is, because it was changed while the step ran. The step's output is in ${path}.`
-    })
+    .flatMap(({ wanted, path, kept }) => [
+      wanted !== path &&
+        `${wanted} was left as it is, because a step or another workflow writes it. The output is in ${path}.`,
+      kept && `What stood in ${path} before was not written by this workflow's last run, and is kept in ${kept}.`,
+    ])
+    .filter(Boolean)
     .join(" ")
 
 /** Several agents ask at once, and a caller keeps only the last function that ends a request. */
@@ -290,10 +292,6 @@ async function traceWorkflowCommand<Answer>(
     callbacks.onToolEnd(row, `ERROR: ${messageOf(error)}`, false)
     throw error
   }
-}
-
-async function outputDate({ outputFile }: LocalStep, { folder }: RunContext): Promise<number | undefined> {
-  return outputFile && folder ? (await fileDates(folder, [outputFile]))[outputFile] : undefined
 }
 
 /** Answers where it was written. */

@@ -19,7 +19,7 @@ async function run(
   { mayWrite = true, stopAfter = Number.POSITIVE_INFINITY } = {},
 ) {
   const files: Record<string, unknown> = {}
-  let date = 1
+  const edits: string[] = []
   const { log } = fakeModel(answers, {
     workflows: {
       async writeOutput(_id: string, _folder: string, wanted: string, content: string, isByStep: boolean) {
@@ -28,9 +28,9 @@ async function run(
         return { ok: true, path, ...(wanted === "weekly.md" && { kept: "weekly-2.md" }) }
       },
     } as unknown as HostBridge["workflows"],
-    fileDates: async () => [date],
-    invokeTool: async (name, { content, id = "new" } = {}) => {
-      if (name === "edit_file") date++
+    fileDates: async (_root, paths) => paths.map((path) => 1 + edits.filter((edited) => edited === path).length),
+    invokeTool: async (name, { content, path, id = "new" } = {}) => {
+      if (name === "edit_file") edits.push(String(path))
       files[String(id)] = content
       const documents = [{ id: "prices" }, { id: "salaries" }]
       return { ok: true, result: JSON.stringify(name === "cloud_list" ? { ok: true, documents } : { ok: true, id }) }

@@ -221,15 +221,14 @@ test("a number and a place stand for whom they stood for in the picture", async 
     ["Ben 2 new 1 minute ago, typing Delete", true, "deleted Ben,deleted Ben,"],
   )
   // The list keeps its rows and changes their words.
-  await act([{ type: "click", text: "Receive" }])
-  for (const step of steps) {
-    assert.match((await act([step]))[0]?.error ?? "", /was "Ben .* and is "Ann .* by now/)
-  }
+  await act([{ type: "click", text: "Receive" }, ...steps])
+  assert.equal(await said(), "deleted Ben,".repeat(4))
   // Beside a single button words may change, and are told.
   const [approved] = await act([{ type: "click", mark: numbered.find(({ text }) => text === "Approve")!.n }])
   assert.match(String(approved?.changed), /picture "Ann asks .* pressed "New asks/)
   await act([{ type: "click", mark: numbered.find(({ text }) => text === "Receive")!.n }])
-  assert.equal(await said(), "deleted Ben,deleted Ben,")
+  assert.match((await act([steps[0]!]))[0]?.error ?? "", /was "Ben .* not there by now/)
+  assert.equal(await said(), "deleted Ben,".repeat(4))
   // A press may put a field in the place of what was there.
   const { x, y } = numbered.find(({ text }) => text === "Untitled")!
   const [, typed] = await act([
@@ -240,11 +239,11 @@ test("a number and a place stand for whom they stood for in the picture", async 
 })
 
 const changes: readonly [name: string, requests: string, pressed: string][] = [
-  ["somebody comes in under the same day", "Today/Ann, /Ben, /Cem to Today/Zoe, /Ann, /Ben, /Cem", ""],
+  ["somebody comes in under the same day", "Today/Ann, /Ben, /Cem to Today/Zoe, /Ann, /Ben, /Cem", "Ann"],
   ["somebody takes the place of another one", "<small>Today/Ann, /Ben to <small>Today/Zoe, /Ben", ""],
-  ["one becomes two", "Acme/Ann to Acme/Zoe, Acme/Ann", ""],
-  ["rows that are buttons move", "Ann, Ben, Cem to Zoe, Ann, Ben", ""],
-  ["the order changes under its numbers", "1st/Ann, 2nd/Ben to 1st/Ben, 2nd/Ann", ""],
+  ["one becomes two", "Acme/Ann to Acme/Zoe, Acme/Ann", "Acme Ann"],
+  ["rows that are buttons move", "Ann, Ben, Cem to Zoe, Ann, Ben", "Ann"],
+  ["the order changes under its numbers", "1st/Ann, 2nd/Ben to 1st/Ben, 2nd/Ann", "2nd Ann"],
   ["the next one moves up", "Order 1/Urgent, Order 2/, Order 3/ to Order 2/Urgent, Order 3/", ""],
   ["another one speaks", "Ann/Speaking, Ben/Muted, Cem/Muted to Ann/Muted, Ben/Speaking, Cem/Muted", "Ann Muted"],
   [
@@ -255,14 +254,20 @@ const changes: readonly [name: string, requests: string, pressed: string][] = [
   ["time goes on", "Ann/vor 1 Minute, Ben/vor 2 Minuten to Ann/vor 2 Minuten, Ben/vor 3 Minuten", "Ann vor 2 Minuten"],
 ]
 test.each(changes)("a list whose rows change their words: %s", async (_, requests, pressed) => {
-  for (const by of ["number", "place"]) {
+  for (const by of ["number", "place", "selector", "question"]) {
     const { marks } = await open(`/requests?${encodeURIComponent(requests)}`, { screenshot: true, marks: true })
-    const { n, x, y } = (marks as { n: number; text: string; x: number; y: number }[])[0]!
-    const press = { type: "click", ...(by === "number" ? { mark: n } : { x, y }) }
+    const { n: mark, x, y } = (marks as { n: number; x: number; y: number }[])[0]!
+    const { elements } = by === "selector" ? await ask("read", "chat", { mode: "elements" }) : { elements: [] }
+    const [{ selector } = { selector: "li:first-child :is(button, [role=button])" }] = elements as {
+      selector: string
+    }[]
+    const press = { type: "click", ...(by === "number" ? { mark } : by === "place" ? { x, y } : { selector }) }
+    await ask("resolve", "chat", { actions: [press] })
+    await act([{ type: "click", text: "Change" }])
     // What the button says after its own press is no other control.
-    const [, first, second] = await act([{ type: "click", text: "Change" }, press, press])
-    assert.deepEqual([first?.ok, second?.ok], [pressed !== "", pressed !== ""], JSON.stringify([by, first, second]))
-    assert.equal(await said(), pressed && `${pressed};${pressed};`)
+    const results = await act(by === "question" ? [press] : [press, press])
+    assert.deepEqual([...new Set(results.map(({ ok }) => ok))], [pressed !== ""], JSON.stringify([by, results]))
+    assert.equal(await said(), pressed && `${pressed};`.repeat(results.length))
   }
 })
 

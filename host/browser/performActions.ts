@@ -6,6 +6,7 @@ import type { HiddenPage, RefusedByPage } from "../shell/shell.ts"
 import { evalIn } from "./evalIn.ts"
 import { drag, moveMouse, nativeClick, type Point, pressKey, typeKeys } from "./input.ts"
 import {
+  GONE,
   type MeantControl,
   NO_MATCH,
   type PageAnswer,
@@ -198,8 +199,8 @@ async function runStep(name: keyof typeof BROWSER_STEPS, step: JsonRecord, place
 // ---- the mouse ----
 
 async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Outcome> {
-  const { page, viewport, hooks, stop } = place
-  const target = targetOf(step)
+  const { page, viewport, hooks, stop, isFirst } = place
+  const target = { ...targetOf(step), isFirst }
   const found = await locateFree(place, target, step.x, step.y)
   stop.throwIfAborted()
   if (!isFound(found)) return { ...failed(found.error), ...namesOf(target), atOnce: true }
@@ -233,7 +234,7 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
       at: [found.x, found.y],
       ...(others && { others }),
       // Later in a call the agent's own steps have changed it.
-      ...(changed && place.isFirst && { changed }),
+      ...(changed && isFirst && { changed }),
       ...(!isDone && { note: STILL_BUSY }),
     }
   }
@@ -301,7 +302,7 @@ async function locateFree(place: Place, target: Target, x: unknown, y: unknown):
     end = Math.min(end, Date.now() + FREE_MS)
     const isReady = isFound(found)
       ? !(found.coveredBy || found.isDisabled || found.isMoving || found.isUnreached)
-      : found.error === NO_MATCH
+      : isAbsent(found.error)
     if (isReady || Date.now() > end || place.stop.aborted) return found
     await wait(100)
   }
@@ -309,7 +310,6 @@ async function locateFree(place: Place, target: Target, x: unknown, y: unknown):
 
 /** By name, or by bare coordinates when nothing is named. */
 async function locate(place: Place, target: Target, x: unknown, y: unknown): Promise<BrowserTarget> {
-  const { page, viewport } = place
   if (isNamed(target)) {
     const first = await onceThere(place, { do: "find", target })
     if (!first.ok) return { ok: false, error: asText(first.error) || "element not found" }
@@ -317,42 +317,44 @@ async function locate(place: Place, target: Target, x: unknown, y: unknown): Pro
     await wait(60)
     const second = await onceThere(place, { do: "find", target })
     if (!second.ok) return { ok: false, error: asText(second.error) }
-    const { x: left, y: top, w, h } = second
-    return {
-      ok: true,
-      x: Number(left),
-      y: Number(top),
-      tag: asText(second.tag),
-      label: asText(second.label),
-      row: asText(second.row),
-      changed: asText(second.changed),
-      isHidden: second.isHidden === true || w === 0 || h === 0,
-      coveredBy: asText(second.coveredBy),
-      isDisabled: second.isDisabled === true,
-      isMoving: left !== first.x || top !== first.y,
-      isUnreached: second.isUnreached === true,
-      others: asText(second.others),
-    }
+    return { ...foundIn(second), isMoving: second.x !== first.x || second.y !== first.y }
   }
   if (!isNumber(x) || !isNumber(y)) {
     return { ok: false, error: "needs a `selector`, a `text` label, a `mark` number, or x/y coordinates" }
   }
   const point = { x: Number(x), y: Number(y) }
   const bare = { ok: true, ...point, tag: "point", label: `(${x},${y})` } as const
-  if (!isInView(point, viewport)) return bare
-  const met = await evalIn(page, { do: "place", ...point })
+  if (!isInView(point, place.viewport)) return bare
+  const met = await onceThere(place, { do: "place", ...point })
   if (!met.ok) return { ok: false, error: asText(met.error) }
-  return { ...bare, label: asText(met.label) || bare.label, row: asText(met.row), changed: asText(met.changed) }
+  return met.tag ? { ...foundIn(met), tag: bare.tag, label: asText(met.label) || bare.label } : bare
 }
+
+const foundIn = (answer: PageAnswer): Found => ({
+  ok: true,
+  x: Number(answer.x),
+  y: Number(answer.y),
+  tag: asText(answer.tag),
+  label: asText(answer.label),
+  row: asText(answer.row),
+  changed: asText(answer.changed),
+  isHidden: answer.isHidden === true || answer.w === 0 || answer.h === 0,
+  coveredBy: asText(answer.coveredBy),
+  isDisabled: answer.isDisabled === true,
+  isUnreached: answer.isUnreached === true,
+  others: asText(answer.others),
+})
 
 const isInView = ({ x, y }: Point, { width, height }: Viewport) => x >= 0 && x <= width && y >= 0 && y <= height
 
-/** What a step has led to takes a moment to appear. */
+const isAbsent = (error: string) => error === NO_MATCH || error.includes(GONE)
+
+/** What a step has led to takes a moment to appear, and so does a list that is loaded again. */
 async function onceThere({ page, stop }: Place, request: PageRequest): Promise<PageAnswer> {
   const end = Date.now() + THERE_MS
   for (;;) {
     const answer = await evalIn(page, request)
-    if (answer.ok || answer.error !== NO_MATCH || Date.now() > end || stop.aborted) return answer
+    if (answer.ok || !isAbsent(asText(answer.error)) || Date.now() > end || stop.aborted) return answer
     await wait(100)
   }
 }

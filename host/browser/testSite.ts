@@ -188,7 +188,8 @@ const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { di
     if (!list.children[at]) list.insertAdjacentHTML("beforeend", "<li><span></span><span></span><button>Approve</button></li>")
     if (texts.length === 1) list.children[at].children[0].setAttribute("role", "button")
     texts.forEach((text, cell) => { list.children[at].children[cell].innerHTML = text })
-    list.children[at].lastChild.onclick = ({ target }) => { say(texts.join(" ")); target.textContent = "Undo" }
+    const button = list.children[at].querySelector("[role=button]") ?? list.children[at].lastChild
+    button.onclick = () => { say(texts.filter(Boolean).join(" ")); button.textContent = "Undo" }
   })
   draw(0)
 </script>`

@@ -3,6 +3,7 @@ import {
   __vis,
   boxOf,
   CONTROLS,
+  controlAround,
   elementAt,
   faceOf,
   isWithin,
@@ -14,13 +15,32 @@ import {
 } from "./elements.ts"
 import { __find, findField, findPressed, selectAll } from "./find.ts"
 import { changeBeside, followPress, rowOf } from "./known.ts"
-import { addPlaces, controlAt, placeAt } from "./places.ts"
+import { addPlaces, meantAt, placeAt } from "./places.ts"
 import type { PageAnswer, Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
 
-/** Tells where the mouse reaches the element, and brings it into the middle of the view only where it does not. */
 export async function findScript(target: Target): Promise<PageAnswer> {
   const [element, ...others] = findPressed(target)
+  const reached = await reach(element)
+  const row = rowOf(element, others)
+  if (others.length > 0) addPlaces(others)
+  followPress(element)
+  return { ...reached, row, changed: changeBeside(element), others: placesOf(others) }
+}
+
+export async function placeScript(x: number, y: number): Promise<PageAnswer> {
+  const { element, ...point } = meantAt(x, y)
+  if (!element) return { ok: true }
+  const changed = changeBeside(element, placeAt(x, y))
+  followPress(element)
+  const isMet = (at: typeof point) => controlAround(elementAt(at.x, at.y)) === element
+  const reached = isMet(point) ? { ok: true, ...__desc(element) } : await reach(element)
+  const { element: _, ...now } = meantAt(x, y)
+  return { ...reached, ...(isMet(now) && now), row: rowOf(element), changed }
+}
+
+/** Tells where the mouse reaches the element, and brings it into the middle of the view only where it does not. */
+async function reach(element: Element): Promise<PageAnswer> {
   // A closed menu may have a place, which nobody can press.
   const isHidden = !faceOf(element).checkVisibility({ visibilityProperty: true })
   let reached = isHidden ? {} : pressable(element)
@@ -34,27 +54,7 @@ export async function findScript(target: Target): Promise<PageAnswer> {
   }
   const { left, top, right, bottom } = element.getBoundingClientRect()
   const inView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
-  const row = rowOf(element, others)
-  if (others.length > 0) addPlaces(others)
-  followPress(element)
-  return {
-    ok: true,
-    ...boxOf(element),
-    ...reached,
-    ...__desc(element),
-    row,
-    changed: changeBeside(element),
-    inView,
-    isHidden,
-    others: placesOf(others),
-  }
-}
-
-export function placeScript(x: number, y: number): PageAnswer {
-  const element = controlAt(x, y)
-  if (!element) return { ok: true }
-  followPress(element)
-  return { ok: true, ...__desc(element), row: rowOf(element), changed: changeBeside(element, placeAt(x, y)) }
+  return { ok: true, ...boxOf(element), ...reached, ...__desc(element), inView, isHidden }
 }
 
 /** In words for the model, which may have meant another one. */
@@ -69,7 +69,7 @@ function placesOf(others: readonly Element[]): string {
 }
 
 /** A point at which the mouse reaches the element, or else what lies over it. */
-function pressable(element: HTMLElement): PageAnswer {
+function pressable(element: Element): PageAnswer {
   const { labels } = element as HTMLInputElement
   const places = [faceOf(element), ...(labels ?? [])].flatMap((one) =>
     [one.getBoundingClientRect(), ...one.getClientRects()].map(({ left, top, width, height }) => {

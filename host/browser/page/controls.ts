@@ -3,6 +3,7 @@ import {
   __label,
   boxOf,
   CONTROLS,
+  controlAround,
   elementAt,
   globals,
   isWithin,
@@ -14,9 +15,9 @@ import {
   shownText,
   TEXT_FIELDS,
 } from "./elements.ts"
-import { findField, findPressed, hasMark } from "./find.ts"
-import { rowOf } from "./known.ts"
-import { controlAround, rememberPlaces } from "./places.ts"
+import { findField, findPressed, hasMark, nameIn } from "./find.ts"
+import { isInPlace, know, rowOf } from "./known.ts"
+import { controlsInView, rememberPlaces } from "./places.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
 
 const BUTTONS = [
@@ -34,14 +35,35 @@ const MAX_LABEL = 90
 export function controlsScript(steps: readonly StepMeaning[]): PageAnswer {
   // Whoever reads the question knows the places by it.
   if (!globals.__pmrPlaces && steps.some(({ x }) => x !== undefined)) rememberPlaces()
+  const meant = steps.map(elementMeant)
   const controls = steps.map(
-    ({ drop, ...step }): StepControl => ({ ...named(step), ...(drop && { drop: named(drop) }) }),
+    ({ drop, ...step }, n): StepControl => ({
+      ...named(step, meant[n]!),
+      ...(drop && { drop: named(drop, elementMeant(drop)) }),
+    }),
   )
+  // The page is asked without steps, too, so that it stays open as long as the question.
+  if (steps.length > 0) rememberAsked(steps, meant)
   return { ok: true, controls }
 }
 
-function named(meant: MeantControl): NamedControl {
-  const pressed = elementMeant(meant)
+/** Until the first of the steps is done, they mean what the question names. */
+function rememberAsked(steps: readonly StepMeaning[], meant: readonly (Element | null)[]): void {
+  const asked = new Map<string, Element>()
+  for (const [n, { target, isField }] of steps.entries()) {
+    const element = meant[n]
+    if (nameIn(target) && element && !isField && controlAround(element) === element) asked.set(nameIn(target), element)
+  }
+  const elements = [...asked.values()]
+  let known = globals.__pmrPlaces ?? []
+  const isSeen = (element: Element) => known.some((one) => one.element === element && isInPlace(one))
+  if (!elements.every(isSeen)) known = know([...new Set([...controlsInView(), ...elements])])
+  globals.__pmrAsked = new Map(
+    [...asked].map(([name, element]) => [name, known.find((one) => one.element === element)!] as const),
+  )
+}
+
+function named(meant: MeantControl, pressed: Element | null): NamedControl {
   if (!pressed) return {}
   if (pressed.matches(TEXT_FIELDS)) return { label: nameOf(pressed), kind: "field" }
   const control = hasMark(meant.target) ? pressed : controlOf(pressed)

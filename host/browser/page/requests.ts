@@ -7,6 +7,8 @@ export interface Target {
   readonly at?: { readonly x: number; readonly y: number }
   /** The field that has the focus, if there is one. */
   readonly isClicked?: boolean
+  /** Nothing has been done since the question about the steps, and what it named is meant. */
+  readonly isFirst?: boolean
 }
 
 export interface MeantControl {
@@ -92,3 +94,5 @@ export type PageAnswer = Readonly<Record<string, unknown>>
 
 /** The error where a target is not there, or not yet. */
 export const NO_MATCH = "no element matched"
+/** A part of the error where something that was read is not there any more, or not yet again. */
+export const GONE = "which is not there by now"

@@ -8,16 +8,19 @@ const HOLDERS = `${TEXT_FIELDS}, select, [role=combobox]`
 const ROWS = "tr, li, article, [role=row], [role=listitem]"
 const MAX_TEXTS = 20
 
-/** Outwards until there is something to read, and on until another one stands in the same way in what is beside it. */
-export function rowAround(element: Element, alike: readonly Element[], widest?: Element): Element {
+/**
+ * Outwards until there is something to read, and on until another one stands in the same way in what is beside it. What
+ * holds several of them is nobody's row.
+ */
+export function rowAround(element: Element, alike: readonly Element[]): Element {
   let box = element
-  for (let next = parentOf(box); next && box !== widest; next = parentOf(box)) {
+  for (let next = parentOf(box); next && !alike.some((other) => box.contains(other)); next = parentOf(box)) {
     const way = wayTo(element, next)
     if (alike.some((other) => wayTo(other, next!) === way) && textsIn(box).size > 0) return box
     box = next
   }
   const row = element.matches(BUTTONS) ? element.closest(ROWS) : null
-  return widest ?? (row && readTexts(row, false).size > 0 ? row : element)
+  return row && readTexts(row, false).size > 0 ? row : element
 }
 
 /** What a button is about that stands in no row: the words in the nearest box that has any beside those of buttons. */

@@ -16,6 +16,7 @@ import { type Engine, engineOf } from "./text/engine.ts"
 import type { Point } from "./text/point.ts"
 import { isOutOfOrder, readableText, withWholeWords } from "./text/readableText.ts"
 import { seenRuns } from "./text/replacedText.ts"
+import type { PageBefore } from "./text/tableColumns.ts"
 import { runsOf } from "./text/textLayer.ts"
 
 // What the PDF worker does with pages. Files come as descriptors.
@@ -36,9 +37,18 @@ export async function readPages(
 ): Promise<{ count: number; pages: PageText[] }> {
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
-    const pages = await severalAtOnce(parsePages(spec, document.numPages), (page) =>
-      readPage(document, page, joinsLines).catch(() => ({ page, text: NOT_READ, comments: [] })),
-    )
+    const wanted = new Set(parsePages(spec, document.numPages))
+    // A table can go on from the page before.
+    const needed = new Set([...wanted].flatMap((page) => (page > 1 ? [page - 1, page] : [page])))
+    let last: Promise<PageBefore | undefined> | undefined
+    const read = await severalAtOnce([...needed], (page) => {
+      const found = readPage(document, page, joinsLines, needed.has(page - 1) ? last : undefined)
+      last = found.then(({ asBefore }) => asBefore).catch(() => undefined)
+      return found
+        .then(({ text, comments }) => ({ page, text, comments }))
+        .catch(() => ({ page, text: NOT_READ, comments: [] }))
+    })
+    const pages = read.filter(({ page }) => wanted.has(page))
     if (!joinsLines) return { count: document.numPages, pages }
     const texts = withWholeWords(pages.map(({ text }) => text))
     return { count: document.numPages, pages: pages.map((page, index) => ({ ...page, text: texts[index]! })) }
@@ -52,7 +62,12 @@ const NOT_READ = "[This page could not be read. Look at its picture, which conve
 const OUT_OF_ORDER =
   "[This page is not drawn in the order in which people read it, so lines can stand apart here that belong together. Its picture shows what does, which convert_document saves.]"
 
-async function readPage(document: PDFDocumentProxy, page: number, joinsLines: boolean): Promise<PageText> {
+async function readPage(
+  document: PDFDocumentProxy,
+  page: number,
+  joinsLines: boolean,
+  before: Promise<PageBefore | undefined> | undefined,
+) {
   const { normalizeUnicode } = await loadPdfjs()
   const read = await document.getPage(page)
   // A damaged form leaves the text to be read.
@@ -66,10 +81,11 @@ async function readPage(document: PDFDocumentProxy, page: number, joinsLines: bo
   const placed = withEntriesInLines(runs)
   // The answers on a scan are drawn, as all of it is.
   const isScan = runs.every(({ str }) => !str.trim())
-  const text = isScan ? "" : readableText(withAnswers(placed, await annotations), joinsLines)
+  const drawn = isScan ? [] : withAnswers(placed, await annotations)
+  const { text, ...asBefore } = readableText(drawn, joinsLines, await before)
   return {
-    page,
     text: normalizeUnicode(text).trim(),
+    asBefore,
     comments: [...(isOutOfOrder(placed) ? [OUT_OF_ORDER] : []), ...commentsIn(await annotations)],
   }
 }

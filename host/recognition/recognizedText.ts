@@ -27,5 +27,5 @@ export function recognizedText(lines: readonly ReadLine[]): string {
     }
     return inLine.map((run, index) => ({ ...run, endsLine: index === inLine.length - 1 }))
   })
-  return readableText(runs)
+  return readableText(runs).text
 }

@@ -8,6 +8,7 @@ import { judge } from "../../tools/judgeReading/judge.mjs"
 test.each([
   ["browser", "careers-en-1"],
   ["browser", "contracts-de-2"],
+  ["calc", "cashbooks-en-1"],
   ["calc", "invoices-de-1"],
   ["report", "statements-en-2"],
   ["writer", "statements-he-1"],

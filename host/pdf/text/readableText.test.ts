@@ -40,6 +40,28 @@ const cases: [string, PdfTextRun[], string][] = [
     "paid 4.2<sup>3</sup> million, 10<sup>24</sup>",
   ],
   [
+    "a single amount has a column of its own",
+    page(
+      [
+        [0, "Sale"],
+        [100, "80.00"],
+      ],
+      [
+        [0, "Rent"],
+        [160, "900.00"],
+      ],
+      [
+        [0, "Gift"],
+        [100, "35.00"],
+      ],
+      [
+        [0, "Sale"],
+        [100, "12.00"],
+      ],
+    ),
+    "Sale | 80.00 |\nRent |  | 900.00\nGift | 35.00 |\nSale | 12.00 |",
+  ],
+  [
     "figures stay in their columns where cells are empty",
     page(
       [
@@ -382,7 +404,72 @@ const cases: [string, PdfTextRun[], string][] = [
     "zu kündigen wenn\nMietverhältnis Frist",
   ],
 ]
-test.each(cases)("%s", (_, runs, text) => assert.equal(readableText(runs), text))
+test.each(cases)("%s", (_, runs, text) => assert.equal(readableText(runs).text, text))
+
+const book = page(
+  [[0, "Cash book, page 1"]],
+  [
+    [0, "Date"],
+    [60, "Text"],
+    [160, "Income"],
+    [230, "Expense"],
+  ],
+  [
+    [0, "01.03."],
+    [60, "Rent for May"],
+    [235, "900.00"],
+  ],
+  [
+    [0, "02.03."],
+    [60, "Sale"],
+    [165, "80.00"],
+  ],
+)
+test.each<[string, PdfTextRun[], string]>([
+  [
+    "with its columns, also those that are empty there",
+    page(
+      [[0, "Cash book, page 2"]],
+      [
+        [0, "03.03."],
+        [60, "Sale"],
+        [165, "12.00"],
+      ],
+      [
+        [0, "04.03."],
+        [60, "Gift"],
+        [165, "35.00"],
+      ],
+    ),
+    "Cash book, page 2\n03.03. | Sale | 12.00 |\n04.03. | Gift | 35.00 |",
+  ],
+  [
+    "with its last row",
+    page([
+      [60, "Total"],
+      [165, "80.00"],
+      [235, "900.00"],
+    ]),
+    " | Total | 80.00 | 900.00",
+  ],
+  [
+    "but not in another one, which has its own title",
+    page(
+      [[0, "Members"]],
+      [
+        [0, "Ann"],
+        [165, "12.00"],
+      ],
+      [
+        [0, "Eve"],
+        [165, "35.00"],
+      ],
+    ),
+    "Members\nAnn 12.00\nEve 35.00",
+  ],
+])("a table goes on on the next page %s", (_, next, text) => {
+  assert.equal(readableText(next, false, readableText(book)).text, text)
+})
 
 test.each([
   [
@@ -501,7 +588,9 @@ test.each([
     ),
     "900.00\n180.50\nSalary\nOvertime\nTax 70.00\nPension 21.10",
   ],
-])("where a file draws them apart, %s", (_, runs, text) => assert.equal(readableText(withEntriesInLines(runs)), text))
+])("where a file draws them apart, %s", (_, runs, text) =>
+  assert.equal(readableText(withEntriesInLines(runs)).text, text),
+)
 
 test("a page whose blocks are drawn between other lines is told apart from one with its footer first", () => {
   const heads = (...lines: [number, string][]) => lines.map(([y, text]): Piece[] => [[0, text, { y }]])
@@ -565,7 +654,9 @@ const paragraphs: [string, string[], string][] = [
   ],
 ]
 test.each(paragraphs)("%s", (_, lines, text) =>
-  assert.deepEqual(withWholeWords([readableText(page(...lines.map((line): Piece[] => [[0, line]])), true)]), [text]),
+  assert.deepEqual(withWholeWords([readableText(page(...lines.map((line): Piece[] => [[0, line]])), true).text]), [
+    text,
+  ]),
 )
 
 test.each([
@@ -588,7 +679,7 @@ test.each([
   ],
 ])("Chinese paragraphs are put together, and the lines of lists aren't: %j", (lines, text) => {
   const drawn = lines.map((line): Piece[] => [[0, line, { w: 10 * line.length, isMonospaced: true }]])
-  assert.equal(readableText(page(...drawn), true), text)
+  assert.equal(readableText(page(...drawn), true).text, text)
 })
 
 test("blanks that the reader takes for some within words aren't read", () => {
@@ -599,7 +690,7 @@ test("blanks that the reader takes for some within words aren't read", () => {
   const mark = { type: "beginMarkedContentProps", id: "", actualText: "\u00ad" }
   const end = { type: "endMarkedContent", id: "" }
   const read = (...items: (ReturnType<typeof item> | typeof end)[]) =>
-    readableText(runsOf({ items, styles: {}, lang: null }))
+    readableText(runsOf({ items, styles: {}, lang: null })).text
   // Browsers draw one where a word could have been divided.
   assert.equal(read(item("com", 0, 15), mark, item(" ", 15, 3), end, item("mittee", 15, 30)), "committee")
   const accent = item("ं", 10, 0)
@@ -627,5 +718,5 @@ test.each([
   }
   const item = { str: names, names, letters, transform: [10, 0, 0, 10, 0, 700], width: x, height: 10, dir: "ltr" }
   const content = { items: [{ ...item, fontName: "a", hasEOL: true }], styles: {}, lang: null }
-  assert.equal(readableText(runsOf(content)), read)
+  assert.equal(readableText(runsOf(content)).text, read)
 })

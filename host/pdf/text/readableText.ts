@@ -3,20 +3,31 @@ import { withCentredCells } from "./centredCells.ts"
 import type { DrawnLine } from "./drawnLines.ts"
 import { areOneText } from "./foldText.ts"
 import { isIn } from "./lateCells.ts"
-import { facingTheirTable, joined, rowsIn } from "./tableColumns.ts"
+import { facingTheirTable, joined, type PageBefore, tablesIn } from "./tableColumns.ts"
 import { type LineWord, linesIn, type TextLine, WIDE } from "./textLines.ts"
 import type { PdfTextRun } from "./textRun.ts"
 
 /**
  * The runs as they are read: one blank between two words, however wide the line was drawn, and marks between the columns
  * of tables with empty cells. The lines of a paragraph can be put together, so that wording is found that runs over them.
+ * The answer is also what is needed to read the next page.
  */
-export function readableText(runs: readonly PdfTextRun[], joinsLines = false): string {
+export function readableText(
+  runs: readonly PdfTextRun[],
+  joinsLines = false,
+  before?: PageBefore,
+): PageBefore & { readonly text: string } {
   const drawn = seenLines(runs)
-  const rows = rowsIn(drawn)
+  const tables = tablesIn(drawn, before)
+  const { rows } = tables
   const lines = drawn.filter((line) => rows.get(line) !== "")
-  if (!joinsLines) return lines.map((line) => rows.get(line) ?? line.indent + joined(line.words)).join("\n")
+  const text = joinsLines
+    ? inParagraphs(lines, rows)
+    : lines.map((line) => rows.get(line) ?? line.indent + joined(line.words)).join("\n")
+  return { text, lines: drawn, ...tables }
+}
 
+function inParagraphs(lines: readonly TextLine[], rows: ReadonlyMap<TextLine, string>): string {
   let text = ""
   for (const [index, line] of lines.entries()) {
     const row = rows.get(line)
@@ -40,7 +51,7 @@ export function isOutOfOrder(runs: readonly PdfTextRun[]): boolean {
   const columns = entriesApart(runs)
   const back = lines.findIndex((line, index) => lines.slice(0, index).some((other) => isAbove(line, other)))
   if (back < 0 && columns.length === 0) return false
-  const rows = rowsIn(lines)
+  const { rows } = tablesIn(lines)
   const isInTable = ({ y }: DrawnLine) => lines.some((line) => rows.get(line) === "" && line.y === y)
   if (columns.some((column) => !column.some(isInTable))) return true
   if (back < 0) return false

@@ -182,7 +182,7 @@ test("the rows of a table are read in one direction, also those with foreign nam
     row.map(([text, x], index) => ({ ...drawn(text, x, 90 - 15 * line), endsLine: index === row.length - 1 })),
   )
   assert.equal(
-    readableText(inReadingOrder(runs)),
+    readableText(inReadingOrder(runs)).text,
     "No Name Phone\n12 נתן כהן 555-03\nשנה | כמות | מחיר\n2024 | 5 |\nWindows\nExcel |  | 80",
   )
 })

@@ -37,7 +37,7 @@ const END = String.raw`(?:\\(?= *\n)(?<!(?:\b[a-zA-Z]:|\\\\)\S*\\))? *\n`
 const LINE_END = new RegExp(END, "g")
 /** "(a)", "b)", "•", "☐", "✅", "Date:", "**Valid until 3 May:**", "1、" and "（一）". */
 const LABELS = [
-  String.raw`\(?(?:[a-zA-Z]|[ivxIVX]+|\d{1,2})\) `,
+  String.raw`(?:\*\*)?\(?(?:[a-zA-Z]|[ivxIVX]+|\d{1,2})\)(?:\*\*)? `,
   String.raw`[•☐-☒\p{Emoji_Presentation}] `,
   String.raw`\p{Lu}[\p{L}-]{1,20}(?: [\p{L}-]{1,12})?: `,
   String.raw`\*\*[^*\n]+(?::\*\*|\*\*:) `,
@@ -45,9 +45,11 @@ const LABELS = [
 ]
 const BEFORE_LABEL = new RegExp(String.raw`${END}(?=[ \t]*(?:${LABELS.join("|")}))`, "gu")
 /** "A. " and "[1] ": names and sources begin a wrapped line too, but the next letter or number does not follow below. */
-const COUNTED = new RegExp(String.raw`(?:^|${END})(?=[ \t]*(?:([A-H])\.|\[(\d{1,3})\]) )`, "g")
-/** What is not seen of a link. */
+const COUNTED = new RegExp(String.raw`(?:^|${END})(?=[ \t]*(?:\*\*)?(?:([A-H])\.|\[(\d{1,3})\])(?:\*\*)? )`, "g")
+/** What is not seen of a link. Whoever wraps a text counts it too, so that the other lines have to tell. */
 const ADDRESS = /(?<=(?<!!)\[[^[\]]+\])\([^\s()]+\)/g
+/** A line goes on with a small letter, or the text ends as a sentence does. */
+const WRAPPED = /\n\s*\p{Ll}|[.!?:。][*_)"”]*\s*$/u
 const WIDE = /[\u2e80-\ua4cf\uac00-\ud7af\uff00-\uffef]/g
 const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00-\uffef])/g
 
@@ -65,17 +67,10 @@ function withShortLines<Block>({ inlineQueue }: Lexer, readBlock: () => Block): 
 }
 
 function hasOwnLines(text: string): boolean {
-  const lines = text.split("\n")
-  for (const [index, line] of lines.entries()) {
-    const below = lines[index + 1] ?? ""
-    const [nextWord = ""] = /^[^\s\u2e80-\uffef]*/.exec(below) ?? []
-    const beginning = `${line} ${nextWord}`
-    if (isShort(beginning)) return true
-    // Whoever wraps a text counts the address of a link too, so that the lines below have to tell.
-    const hasRoom = line.includes("](") && isShort(beginning.replace(ADDRESS, ""))
-    if (!hasRoom || /^\s*\p{Ll}/u.test(below)) return false
-  }
-  return true
+  const [beginning = text] = /^.*\n[^\s\u2e80-\uffef]*/.exec(text) ?? []
+  if (isShort(beginning)) return true
+  const lines = text.split("\n").map((line) => line.replace(ADDRESS, ""))
+  return isShort(beginning.replace(ADDRESS, "")) && lines.every(isShort) && !WRAPPED.test(text)
 }
 
 const isShort = (line: string): boolean => line.replace(WIDE, "aa").length < NARROWEST

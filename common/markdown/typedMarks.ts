@@ -19,7 +19,7 @@ const WORD = "[\\p{L}\\p{N}_]"
  * "__.__.20__". Three may still mark words with a sign at their edge: "___Stop!___".
  */
 const GAP = new RegExp(
-  String.raw`_{4,}|(?<!${WORD})(?:_+[.,:/]_+|(?<=[([])_+(?=[)\]])|___(?<!${WORD}[.:!?)"]___)(?!["(]${WORD}|$))(?!${WORD})`,
+  String.raw`_{4,}|(?<!${WORD})(?:_+[-.,:/]_+|(?<=[([])_+(?=[)\]])|___(?<!${WORD}[.:!?)"]___)(?!["(]${WORD}|$))(?!${WORD})`,
   "gu",
 )
 

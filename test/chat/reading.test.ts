@@ -168,7 +168,8 @@ test("a passage is copied and replied to as it was written", async () => {
 })
 
 test("words out of one cell, point or line go on in a sentence, and those out of several bring their table or list", async () => {
-  const answer = "| a | b |\n|---|---|\n| May | **7 €** |\n\n- one *lamp*\n- [ ] two\n\n```sh\nls -l\ncd a\n```"
+  const answer =
+    "Ann\nBank Street 4\nOslo\n\n| a | b |\n|---|---|\n| May | **7 €** |\n\n- one *lamp*\n- [ ] two\n\n```sh\nls -l\ncd a\n```"
   await TestChat.open(app, [], { messages: said(["Why?", answer]) })
   const markup = async (from: string, to?: string) => {
     await app.click(from, { clicks: 3 })
@@ -176,6 +177,7 @@ test("words out of one cell, point or line go on in a sentence, and those out of
     if (to) await shiftClick(`document.querySelector("${to}")`)
     return (await copied("text/html")).replace(/<\/?(?:meta|span)[^>]*>| \w[\w-]*="[^"]*"/g, "").trim()
   }
+  assert.equal(await markup("Bank Street"), "Bank Street 4")
   assert.equal(await markup("td:last-child"), "<strong>7 €</strong>")
   assert.equal(await markup(".prose em"), "one <em>lamp</em>")
   assert.equal(await markup("ls -l"), "<code>ls -l\n</code>")

@@ -56,8 +56,10 @@ function selectedCopy(): HTMLElement | null {
   return copy
 }
 
-/** Three clicks select a paragraph, point or cell up to the beginning of the next one, of which nothing is meant. */
+/** Three clicks select a line, paragraph, point or cell up to the beginning of the next one, of which nothing is meant. */
 function leaveNextBlock(range: Range): void {
+  const last = range.endContainer.childNodes[range.endOffset - 1]
+  if (last instanceof HTMLBRElement) range.setEndBefore(last)
   while (range.endOffset === 0) {
     const block = elementOf(range.endContainer)?.closest(BLOCKS)
     // Code begins with a label.

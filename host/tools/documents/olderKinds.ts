@@ -20,9 +20,9 @@ const todaysKinds: Readonly<Record<string, string>> = {
 
 /** Only the programs that made these read them. */
 const closedKinds: Readonly<Record<string, string>> = {
-  ".key": "PowerPoint file (.pptx)",
-  ".numbers": "Excel file (.xlsx)",
-  ".pages": "Word file (.docx)",
+  ".key": "a PowerPoint file (.pptx)",
+  ".numbers": "an Excel file (.xlsx)",
+  ".pages": "a Word file (.docx)",
 }
 
 const ARCHIVE_START = Buffer.from("PK")
@@ -55,7 +55,7 @@ export async function wayToReadOlder(path: string, folder: WorkingFolder): Promi
     await using file = await folder.openFile(path)
     // The key of a server has the same ending as a presentation.
     if (!(await startsWith(file, ARCHIVE_START))) return undefined
-    return `Only the program that made it can read it. Ask the user to save it there as a ${saved}.`
+    return `Only the program that made it can read it. Ask the user to save it there as ${saved}.`
   }
   const kind = todaysKinds[extension]
   if (!kind) return undefined

@@ -66,8 +66,7 @@ export async function runCorpusExtract(args: JsonRecord, context: CorpusContext)
 
   const { folder, isAborted } = context
   const { files, others, notes: listing, isCapped } = await listExtractFiles(paths, folder, MAX_CORPUS_FILES)
-  const unread = others.length ? [`${notPlain(others)} ${CONVERT_FIRST}`] : []
-  const notes = [...listing, ...unread, ...(isCapped ? [CAPPED] : [])]
+  const notes = [...listing, ...notPlain(others, CONVERT_FIRST), ...(isCapped ? [CAPPED] : [])]
   if (!files.length) {
     const searched = `No extractable files (.md/.txt/.markdown) found under: ${paths.join(", ")}.`
     return toolError([searched, ...notes].join(" "))

@@ -18,5 +18,20 @@ const NAMED_FILES = 8
 export const namesOf = (paths: readonly string[]): string =>
   paths.slice(0, NAMED_FILES).join(", ") + (paths.length > NAMED_FILES ? ", …" : "")
 
-export const notPlain = (paths: readonly string[]): string =>
-  `${paths.length} document(s) were not read, since only .md and .txt files are: ${namesOf(paths)}.`
+const PICTURE = /\.(?:hei[cf]|jpe?g|png|webp)$/i
+const isWebPage = (path: string): number => Number(/\.html?$/i.test(path))
+
+/** Names what was left out, and `way`: how documents can be read. A folder of photographs or web pages hides none. */
+export function notPlain(paths: readonly string[], way: string): readonly string[] {
+  const pictures = paths.filter((path) => PICTURE.test(path))
+  const documents = paths
+    .filter((path) => !PICTURE.test(path))
+    .toSorted((one, other) => isWebPage(one) - isWebPage(other))
+  const notes = [
+    documents.length > 0 &&
+      `${documents.length} document(s) were not read, since only .md and .txt files are: ${namesOf(documents)}. ${way}`,
+    pictures.length > 0 &&
+      `${pictures.length} picture(s) were not looked at: ${namesOf(pictures)}. Only those that show a text, such as letters, have to be converted.`,
+  ]
+  return notes.filter((note) => note !== false)
+}

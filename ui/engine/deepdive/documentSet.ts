@@ -13,7 +13,7 @@ const CHAIN_CORPUS_LIMIT = 1_200_000
 const USUAL = /\.(?:[ct]sv|hei[cf]|html?|jpe?g|key|png|webp)$/i
 
 const unread = (paths: readonly string[]): readonly string[] =>
-  paths.length ? [`${notPlain(paths)} Have them converted to Markdown first, in a message without Deep Dive.`] : []
+  notPlain(paths, "Have them converted to Markdown first, in a message without Deep Dive.")
 
 export interface DocumentSet {
   readonly text: string

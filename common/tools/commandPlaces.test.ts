@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { waysToWrite, withoutPlaces } from "./commandPlaces.ts"
+import { withHome, withoutPlace } from "./commandPlaces.ts"
 
 const home = "/home/ada"
 const file = `${home}/private/tax 2025.md`
@@ -17,10 +17,15 @@ test.each([
   [`${home}/private`, "ls ~/private-notes ~/private2 ~/private.old /mnt/home/ada/private", false],
   [`${home}/Work`, `ls "${home}/Work Archive" ~/Work\\ Archive`, false],
   [home, "cd ~ && ls", true],
+  [home, "find ~ -name '*.pdf'", true],
+  [home, `python3 -c "open(os.path.expanduser('~/id.md'))"`, true],
+  [home, "awk '$1 ~ /x/' a.csv; [[ a =~ ^a ]]; rm -f *~; find . -name '*~'; git diff HEAD~ -- a.csv", false],
+  [home, "cat > a.md <<'EOF'\nIt doesn't cost ~ 50\nEOF\n", false],
   [home, "ls /home/adam", false],
   ["/", "make 2>/dev/null", false],
   ["C:\\Users\\Ada\\Tax", `type "c:/users/ada/tax/id.md"`, true],
   ["C:\\Users\\Ada\\Tax", "type C:\\Users\\Ada\\Taxes\\id.md", false],
-])("whether %s is named by: %s", (place, command, isNamed) =>
-  expect(withoutPlaces(command, waysToWrite(place, home)) !== command).toBe(isNamed),
-)
+])("whether %s is named by: %s", (place, command, isNamed) => {
+  const plain = withHome(command, home)
+  expect(withoutPlace(plain, place) !== plain).toBe(isNamed)
+})

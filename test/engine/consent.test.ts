@@ -54,16 +54,18 @@ const guardedModes = PERMISSION_MODES.filter((mode) => mode !== "bypass")
 
 /** Answers every card of a turn, as a rule with no, and says what the cards said. */
 async function denyAll(chat: TestChat, isAllowed = (_card: string) => false): Promise<readonly string[]> {
-  const cards: string[] = []
+  // A card may be met again before its answer has arrived.
+  const cards = new Map<string, string>()
   const waiting = `chat.messages.at(-1).segments.flatMap(({ steps = [] }) => steps).find(({ status }) => status === "pending")?.approval`
   for (;;) {
     const card = (await chat.until(`${waiting} ?? ${store}.ui.pendingConfirm ?? !${store}.streaming[chat.id]`)) as
       | true
       | ToolApproval
       | BroadcastConfirm
-    if (card === true) return cards
-    cards.push("text" in card ? `${card.title} ${card.text}` : `${card.command}${card.outside ? " (outside)" : ""}`)
-    await chat.act("text" in card ? "resolveBroadcast" : "resolveToolApproval", card.token, isAllowed(cards.at(-1)!))
+    if (card === true) return [...cards.values()]
+    const text = "text" in card ? `${card.title} ${card.text}` : `${card.command}${card.outside ? " (outside)" : ""}`
+    cards.set(card.token, text)
+    await chat.act("text" in card ? "resolveBroadcast" : "resolveToolApproval", card.token, isAllowed(text))
   }
 }
 

@@ -19,7 +19,11 @@ test.each([
   [home, "cd ~ && ls", true],
   [home, "find ~ -name '*.pdf'", true],
   [home, `python3 -c "open(os.path.expanduser('~/id.md'))"`, true],
-  [home, "awk '$1 ~ /x/' a.csv; [[ a =~ ^a ]]; rm -f *~; find . -name '*~'; git diff HEAD~ -- a.csv", false],
+  [
+    home,
+    "awk '$1 ~ /x/' a.csv; [[ a =~ ^a ]]; rm -f *~; find . -name '*~'; git diff HEAD~; scp a.csv server:~/in/",
+    false,
+  ],
   [home, "cat > a.md <<'EOF'\nIt doesn't cost ~ 50\nEOF\n", false],
   [home, "ls /home/adam", false],
   ["/", "make 2>/dev/null", false],

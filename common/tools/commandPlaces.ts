@@ -27,7 +27,7 @@ const LONE_TILDE = /<<-?\s*(["']?)(\w+)\1[\s\S]*?\n\s*\2\b|"[^"]*"|'[^']*'|(?<=^
 export const withHome = (command: string, home: string): string =>
   command
     .replace(LONE_TILDE, (found) => (found === "~" ? home : found))
-    .replace(/\$HOME\b|\$\{HOME\}|(?<![\w.~\\/-])~(?=[\\/])/g, () => home)
+    .replace(/\$HOME\b|\$\{HOME\}|(?<![\w.:~\\/-])~(?=[\\/])/g, () => home)
 
 /** What stands in quotes is one word. */
 export const wordsOf = (command: string): readonly string[] =>

@@ -8,7 +8,7 @@ const runAndScheduleHint = `${runWorkflowHint}; to make it run automatically on 
 export const scheduledRunsHint =
   "Scheduled runs work on the server: they reach the user's cloud documents, and neither files in a folder nor the web. For a recurring job on such things use a routine (write_routine) instead."
 const stepOutputFileHint =
-  "Optional: also write this step's output to this file (relative to the working folder). It REPLACES what the last run has written there; anything else that stands there is first kept beside it under a free name. For a file that grows or is edited, leave this out and say in the instructions what to change."
+  "Optional: also write this step's output to this file (relative to the working folder). It REPLACES what the last run has written there; what the user had there is first kept beside it under a free name. For a file that grows or is edited, leave this out and say in the instructions what to change."
 
 const agent = record({
   name: text('Short focus label, e.g. "Backend mapper".'),

@@ -111,7 +111,7 @@ const readers: Readonly<Record<string, string>> = {
 }
 
 const wayToRead = (path: string): string =>
-  `Use ${readers[extname(path).toLowerCase()] ?? "read_file"}, or a command that prints it and names ${basename(path)}.`
+  `Use ${readers[extname(path).toLowerCase()] ?? "read_file (where no line is over 2,000 characters)"}, or a command that prints it and names ${basename(path)}.`
 
 // ---- commands ----
 

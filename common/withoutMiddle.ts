@@ -21,11 +21,23 @@ export function withoutMiddle(
   return `${text.slice(0, start)}\n\n…[${note(missing.toLocaleString())}]…\n\n${text.slice(start + left)}`
 }
 
-const EARLIER_GAP = /\n\n…\[(\d[\d\s.,’]*) characters [^\]]*\]…\n\n/g
+const EARLIER_GAP = /\n\n?…\[(?:The other )?(\d[\d\s.,’]*) characters [^\]]*\](?:…\n\n)?/g
+const EARLIER_END = /\n\n…\[\S+ returned (\d[\d\s.,’]*) chars; showing the first (\d[\d\s.,’]*)\. [^\]]*\]/g
 
 /** How long a text was before something was left out of it: whoever cuts it again counts from there. */
 export function wholeLength(text: string): number {
   let length = text.length
-  for (const [gap, left] of text.matchAll(EARLIER_GAP)) length += Number(left!.replace(/\D/g, "")) - gap.length
+  for (const [gap, left] of text.matchAll(EARLIER_GAP)) length += countIn(left!) - gap.length
+  for (const [end, whole, shown] of text.matchAll(EARLIER_END)) length += countIn(whole!) - countIn(shown!) - end.length
   return length
+}
+
+const countIn = (written: string): number => Number(written.replace(/\D/g, ""))
+
+const MAX_NOTE_CHARS = 1000
+
+/** What stands below a tool's answer, such as "[Showing lines 1-80 of 900.]", to be kept when the answer is cut. */
+export function noteOnWhole(text: string): string {
+  const [, note] = /\n\n(?:Of the whole it said: )?(\[.*\])$/s.exec(text.slice(-MAX_NOTE_CHARS)) ?? []
+  return note ? `\n\nOf the whole it said: ${note}` : ""
 }

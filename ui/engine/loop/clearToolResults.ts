@@ -1,7 +1,7 @@
 import { parseJson } from "../../../common/json.ts"
 import { asObjectText } from "../../../common/models/toolRound.ts"
 import type { MessageToolCall, ModelMessage } from "../../../common/records/models.ts"
-import { wholeLength } from "../../../common/withoutMiddle.ts"
+import { noteOnWhole, wholeLength } from "../../../common/withoutMiddle.ts"
 import type { ContextRoom } from "./contextRoom.ts"
 import { estimateContextTokens, headOf, messageTokens, textTokens } from "./messageSize.ts"
 
@@ -120,14 +120,15 @@ function clearResult(result: ModelMessage, call: MessageToolCall | undefined): n
   return saved
 }
 
-/** Keeps the beginning of a result that is too long by so many tokens. Answers those that were saved. */
+/** Keeps the beginning of a result that is too long by so many tokens, and its note. Answers those that were saved. */
 function shortenResult(result: ModelMessage, call: MessageToolCall | undefined, excess: number): number {
   const { content } = result
   if (typeof content !== "string" || content.length <= CLEARED_RESULT_CHARS || content.startsWith(CLEARED_MARK))
     return 0
   const tool = call?.function.name ?? "this tool"
   const size = textTokens(content)
-  const room = size - excess - NOTE_TOKENS
+  const note = noteOnWhole(content)
+  const room = size - excess - NOTE_TOKENS - textTokens(note)
   const head = room < MIN_KEPT_TOKENS ? "" : headOf(content, room)
   const lineEnd = head.lastIndexOf("\n")
   const kept = lineEnd > head.length / 2 ? head.slice(0, lineEnd) : head
@@ -135,7 +136,7 @@ function shortenResult(result: ModelMessage, call: MessageToolCall | undefined, 
   const again =
     tool === "list_dir" ? "list the rest with run_shell" : `call ${tool} again for the rest, with a narrower scope`
   result.content = kept
-    ? `${kept}\n…[The other ${left} characters of this ${tool} result did not fit into the context. You have NOT seen them. Work with what is here, then ${again}.]`
+    ? `${kept}\n…[The other ${left} characters of this ${tool} result did not fit into the context. You have NOT seen them. Work with what is here, then ${again}.]${note}`
     : `${CLEARED_MARK} before you could read it: its ${left} characters from ${tool} did not fit beside the other results. Work with those first, then run it again, alone or with a narrower scope.]`
   return size - textTokens(result.content)
 }

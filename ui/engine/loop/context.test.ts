@@ -39,6 +39,21 @@ test("a result that has lost its middle before tells how much is missing of the 
   )
 })
 
+test("a result that is cut twice tells how much is missing of the whole, and keeps its own note", async () => {
+  const own = "[Showing matches 1-1000 of 8000. Call grep with offset=1000 to see more.]"
+  const messages = steps([0])
+  messages[1]!.content = await shapeToolResult("grep", `${"z".repeat(150_000)}\n\n${own}`, "", false)
+  for (const window of [20_000, 10_000]) {
+    assert.equal(fitToolResults(messages, new ContextRoom(window)), 1)
+    const [, kept, left, note] =
+      /^(z+)\n…\[The other ([\d,]+) characters .*\]\n\nOf the whole it said: (.*)$/.exec(
+        String(messages[1]!.content),
+      ) ?? []
+    assert.closeTo(kept!.length + Number(left!.replace(",", "")), 150_000, 500)
+    assert.equal(note, own)
+  }
+})
+
 test("a long search is condensed with the task in view", async () => {
   const { log } = fakeModel([{ text: "the gist" }])
   const result = await shapeToolResult("web_search", "y".repeat(200_000), "find y", false)

@@ -1,6 +1,6 @@
 import { smallModel } from "../../../common/models/ownModels.ts"
 import { PAGED_RESULT_CHARS } from "../../../common/tools/result.ts"
-import { withoutMiddle } from "../../../common/withoutMiddle.ts"
+import { noteOnWhole, withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { completeOnce, type OneShotRequest } from "../../models/oneShot.ts"
 
 /** Condenses long results, and folds old steps when the turn runs on the user's own key. */
@@ -49,14 +49,14 @@ function wayToRest(tool: string): string {
 function firstPage(tool: string, text: string): string {
   return `${text.slice(0, PAGED_RESULT_CHARS)}
 
-…[${tool} returned ${grouped(text.length)} chars; showing the first ${grouped(PAGED_RESULT_CHARS)}. ${wayToRest(tool)} — the content was NOT summarized, so don't assume it ends here.]`
+…[${tool} returned ${grouped(text.length)} chars; showing the first ${grouped(PAGED_RESULT_CHARS)}. ${wayToRest(tool)} — the content was NOT summarized, so don't assume it ends here.]${noteOnWhole(text)}`
 }
 
 function truncateToolResult(tool: string, text: string): string {
   if (text.length <= RESULT_HEAD_CHARS) return text
   return `${text.slice(0, RESULT_HEAD_CHARS)}
 
-[NOTE: ${tool} result truncated by the app to ${grouped(RESULT_HEAD_CHARS)} of ${grouped(text.length)} characters. Re-call with a narrower scope (path/pattern/pages/offset/max_chars) for the rest — the content does NOT end here.]`
+[NOTE: ${tool} result truncated by the app to ${grouped(RESULT_HEAD_CHARS)} of ${grouped(text.length)} characters. Re-call with a narrower scope (path/pattern/pages/offset/max_chars) for the rest — the content does NOT end here.]${noteOnWhole(text)}`
 }
 
 const cutToolResultMiddle = (tool: string, text: string): string =>

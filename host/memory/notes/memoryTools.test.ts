@@ -87,6 +87,7 @@ test("a note that is too long to be read whole keeps its end", () => {
   const { truncated, content } = call("read", { name: "Chapter" })
   assert.isTrue(truncated)
   assert.match(call("update", { name: "Chapter", content }), /^Nothing was written: .*`append`.*Memory page/)
+  assert.notInclude(call("update", { name: "Chapter", content }, { allVaults: true }), "run_tools")
   assert.include(call("update", { name: "Chapter", append: "More." }), { ok: true })
   assert.equal(stores[0]!.read("Chapter")?.content, `${chapter.trimEnd()}\n\nMore.`)
 })

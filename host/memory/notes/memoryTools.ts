@@ -116,7 +116,7 @@ function updateMemory(call: ToolCall): ToolAnswer {
   const isAllKnown = isKnown(meta, vault.place, note)
   const isSeen = isKnown(byModel(call).meta, vault.place, note)
   if (content.trim() && !isAllKnown)
-    throw shownNote(call, vault, note).isCut ? cannotBeRead(note) : mustBeRead(`"${note.name}"`)
+    throw shownNote(call, vault, note).isCut ? cannotBeRead(note, meta) : mustBeRead(`"${note.name}"`)
   const replaced = content.trim() ? content : note.content
   const given = tagsOf(args.tags)
   // Some models fill in all fields: an empty list beside a new text takes no tags away.
@@ -193,9 +193,9 @@ function noteOnLength(call: ToolCall, vault: OpenVault, name: string): { note?: 
   }
 }
 
-const cannotBeRead = ({ name }: MemoryNote): Error =>
+const cannotBeRead = ({ name }: MemoryNote, { allVaults }: ToolMeta): Error =>
   new Error(
-    `Nothing was written: "${name}" is longer than read_memory can show, so replacing its text would lose the end. Add to it with \`append\`, or change it with run_tools: a script gets the whole \`content\` from read_memory and can pass it on to update_memory, changed. The user can edit it on the Memory page.`,
+    `Nothing was written: "${name}" is longer than read_memory can show, so replacing its text would lose the end. Add to it with \`append\`${allVaults ? "" : ", or change it with run_tools: a script gets the whole `content` from read_memory and can pass it on to update_memory, changed"}. The user can edit it on the Memory page.`,
   )
 
 function shownNote(call: ToolCall, vault: OpenVault, note: FoundNote["note"]): { result: string; isCut: boolean } {

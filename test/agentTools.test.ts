@@ -37,6 +37,8 @@ test("the agent's tools work in the application, with its threads, its server an
     assert.include(inCloud, { id: written.id, title: "Letter", format: "markdown" })
     const long = JSON.parse(await answer("cloud_write", { title: "Book", content: "Chapter. ".repeat(12_000) }))
     const shorter = { id: long.id, content: "Chapter." }
+    // Its script may have returned no more than a count.
+    await app.bridge("invokeTool", "cloud_read", { id: long.id }, app.work, { chatId: "other", forScript: true })
     const refused = await app.bridge<ToolResult>("invokeTool", "cloud_write", shorter, app.work, { chatId: "other" })
     assert.match(refused.error!, /^Nothing was written: Book is longer .* Change it with run_tools/)
 

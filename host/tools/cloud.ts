@@ -4,14 +4,14 @@ import { type JsonRecord, listOf, recordOf, textOf } from "../../common/json.ts"
 import { localMinute } from "../../common/localIsoTime.ts"
 import type { ToolMeta } from "../../common/records/tools.ts"
 import { FILE_STAYS } from "../../common/tools/cloudFiles.ts"
-import { KnownVersions, mustBeRead } from "../../common/tools/knownVersions.ts"
+import { KnownVersions, mustBeRead, NOTHING } from "../../common/tools/knownVersions.ts"
 import { choice, text, textOrEmpty } from "../../common/tools/schema.ts"
 import { type ApiClient, getApiClient } from "../api/client.ts"
 import { refuseStopped } from "../files/stopped.ts"
 import { withTemporaryFile } from "../files/temporaryFile.ts"
 import { WorkingFolder } from "../files/workingFolder.ts"
 import { contentBytes } from "../library/documentContent.ts"
-import { rowsShown } from "./knownFiles.ts"
+import { outsideOfScripts, rowsShown } from "./knownFiles.ts"
 import { officeTools } from "./office.ts"
 import { withKeysIn } from "./ownKeys.ts"
 import { readPdf } from "./pdfRead.ts"
@@ -27,6 +27,10 @@ function server(): ApiClient {
 
 /** Their whole texts, which can be long. */
 const known = new KnownVersions(50)
+
+/** Unless it `isSeen`, only the agent's script has it. */
+const noteKnown = (agent: ToolMeta, id: string, content: string, isSeen: boolean): void =>
+  void known.note(agent, id, content, undefined, isSeen ? undefined : NOTHING)
 
 /** A note is no more open to a chat for having a copy in the cloud, also when its vault is not set up here. */
 function isOpenTo({ vaultIds }: ToolMeta, document: JsonRecord): boolean {
@@ -85,7 +89,8 @@ export const cloudRead = hostTool({
       return answerOf({ ...document, id, content })
     }
     const answer = answerOf({ ...document, id })
-    if (rowsShown({ meta }, [answer]) > 0) known.note(meta, id, textOf(document.content))
+    const isShownTo = (agent: ToolMeta) => rowsShown({ meta: agent }, [answer]) > 0
+    if (isShownTo(meta)) noteKnown(meta, id, textOf(document.content), isShownTo(outsideOfScripts(meta)))
     return answer
   },
 })
@@ -118,6 +123,7 @@ export const cloudWrite = hostTool({
   async run({ content: given, id, title, format = "markdown" }, { meta, secrets, stop }) {
     if (!id && !title) throw new Error("cloud_write needs an `id` to overwrite or a `title` to create.")
     const made_from = id && known.find(meta, id)
+    const isSeen = !id || known.find(outsideOfScripts(meta), id) !== undefined
     // Also when its text is known: the chat may have lost the note's vault since.
     const stored = id && (await readDocument(id, meta))
     if (stored && isFileKind(textOf(stored.format))) throw new Error(FILE_STAYS)
@@ -133,7 +139,7 @@ export const cloudWrite = hostTool({
         : await server().createAutomationDoc({ title, content, format }),
     )
     const savedId = textOf(saved.id) || id || ""
-    known.note(meta, savedId, content)
+    noteKnown(meta, savedId, content, isSeen)
     const notes = [saved.content === content ? "" : OTHERS_WROTE, note].filter(Boolean).join(" ")
     const { title: savedTitle, format: savedFormat } = saved
     return JSON.stringify({

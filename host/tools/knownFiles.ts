@@ -39,7 +39,7 @@ export async function noteRead(
   if ((await versionOf(file)) === version) known.note(meta, place, content, undefined, isSeen ? undefined : NOTHING)
 }
 
-const outsideOfScripts = (meta: Call["meta"]): Call["meta"] => ({ ...meta, forScript: false })
+export const outsideOfScripts = (meta: Call["meta"]): Call["meta"] => ({ ...meta, forScript: false })
 
 const CLIPPED = / …\[(?:line )?clipped: \d+ chars\]$/
 

@@ -55,7 +55,7 @@ export function noteRecord(fields: NoteFields): NoteRecord {
     links: extractWikiLinks(content),
     excerpt: noteExcerpt(content),
     searched: { name: searchForm(name), tags: tags.map(searchForm), text: searchForm(content) },
-    // Last: the engine keeps thousands of objects in one shape then, and reads them many times as fast.
+    // Last: the engine keeps thousands of objects in one shape then, and reads them faster.
     ...fields,
   }
 }

@@ -17,10 +17,7 @@ export function rankNotes(
 ): readonly { readonly note: NoteRecord; readonly score: number }[] {
   const whole = searchForm(query.trim())
   if (!whole) return []
-  const tokens = searchWords(query).map((word) => {
-    const token = word.replace(AROUND_WORD, "") || word
-    return { token, end: rareEnd(token) }
-  })
+  const tokens = searchWords(query).map((word) => word.replace(AROUND_WORD, "") || word)
   return notes
     .map((note) => ({ note, score: scoreNote(note, whole, tokens, now) }))
     .filter(({ score }) => score > 0)
@@ -28,34 +25,14 @@ export function rankNotes(
     .slice(0, limit)
 }
 
-interface Token {
-  readonly token: string
-  /** A text without it doesn't have the token either. */
-  readonly end: string
-}
-
-/** From the commonest one on. */
-const LETTERS = "etaonirshdlcumpfgwybvkxjqz"
-
-/**
- * A word from its rarest letter on. The engine looks for the first letter and compares from there, so a text without this
- * part is soon gone through.
- */
-function rareEnd(token: string): string {
-  let rarest = 0
-  for (let at = 1; at < token.length - 1; at++)
-    if (LETTERS.indexOf(token[at]!) > LETTERS.indexOf(token[rarest]!)) rarest = at
-  return token.slice(rarest)
-}
-
-function scoreNote(note: NoteRecord, whole: string, tokens: readonly Token[], now: number): number {
+function scoreNote(note: NoteRecord, whole: string, tokens: readonly string[], now: number): number {
   const { name, tags, text } = note.searched
   let points = name === whole ? POINTS.wholeName : name.startsWith(whole) ? POINTS.nameStart : 0
-  for (const { token, end } of tokens) {
+  for (const token of tokens) {
     if (name.includes(token)) points += POINTS.inName
     if (tags.includes(token)) points += POINTS.isTag
     else if (tags.some((tag) => tag.includes(token))) points += POINTS.inTag
-    if (text.includes(end) && text.includes(token)) points += POINTS.inText
+    if (text.includes(token)) points += POINTS.inText
   }
   return points === 0 ? 0 : points + boost(note, now)
 }

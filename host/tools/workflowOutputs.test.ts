@@ -80,9 +80,23 @@ test("a file that a step writes itself stays, also when it adds nothing, and the
   assert.deepEqual(files(), { "report.md": "MondayWednesday, by hand", "report-2.md": "Added nothing." })
 })
 
+test("a report that its step has saved itself for once stays that week, and is the workflow's again in the next", async () => {
+  const { path, run, files } = workflowOutputs()
+  await run("first")
+  writeFileSync(path, "second")
+  await run("Saved.", { isByStep: true })
+  await run("third")
+  assert.deepEqual(files(), { "report.md": "third", "report-2.md": "Saved.", "report-3.md": "second" })
+})
+
 test("two workflows with one file name have a steady name each, until one of them is deleted", async () => {
   const { run, forget, files } = workflowOutputs()
-  for (const week of [1, 2]) for (const workflow of ["sales", "stock"]) await run(`${workflow} ${week}`, { workflow })
+  for (const isByStep of [false, true]) {
+    // In the second week they overlap, and the file of one changes while the other runs.
+    await run("sales 1", { workflow: "sales" })
+    await run("stock 1", { workflow: "stock", isByStep })
+  }
+  for (const workflow of ["sales", "stock"]) await run(`${workflow} 2`, { workflow })
   assert.deepEqual(files(), { "report.md": "sales 2", "report-2.md": "stock 2" })
   forget("sales")
   await run("stock 3", { workflow: "stock" })

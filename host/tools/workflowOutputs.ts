@@ -13,7 +13,7 @@ import type { ToolCall } from "./router.ts"
 /** By its keeper, a workflow or `STEPS`: what each file held when the last run ended that has written it. */
 type Outputs = Readonly<Record<string, Readonly<Record<string, string>>>>
 
-/** Keeps the files that steps write themselves, such as a diary. */
+/** Keeps the files that only steps write, such as a diary. */
 const STEPS = "steps"
 
 interface OutputParts {
@@ -59,9 +59,13 @@ export function createWorkflowOutputs({ file, dispatch, pathOnDisk }: OutputPart
       attemptAsync(async () => {
         const folder = new WorkingFolder(root, true)
         const usual = await pathOnDisk(root, given)
-        if (isByStep) await keep(STEPS, root, [usual])
+        const changed = isByStep && (await contentAt(folder, usual))
+        // It may be a report that a step has saved for once, or that another run has written meanwhile.
+        if (changed && (keeperOf(read(), folder.path(usual), changed) ?? STEPS) === STEPS)
+          await keep(STEPS, root, [usual])
         const all = read()
         const path = await firstName(usual, async (name) => {
+          if (changed && name === usual) return false
           const held = await contentAt(folder, name)
           const keeper = held && keeperOf(all, folder.path(name), held)
           return keeper ? keeper === workflowId : !held || name === usual

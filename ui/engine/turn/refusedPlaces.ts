@@ -34,10 +34,10 @@ export function noteAnswer(
   const places = new Map([
     ...[folder, ...given].flatMap(ways).map((place) => [place, true] as const),
     ...(before?.places ?? []),
-    ...[...paths.flatMap(ways), ...named.map((word) => withHome(word, home))]
+    ...[...paths.flatMap(ways), ...named]
+      .map((place) => [withHome(place, home), isApproved] as const)
       // A single word may mean anything in a command.
-      .filter((place) => /[\\/]/.test(place))
-      .map((place) => [place, isApproved] as const),
+      .filter(([place]) => /[\\/]/.test(place)),
   ])
   answersIn.set(turn, { home, places })
 }

@@ -60,7 +60,7 @@ export function WorkflowAutomationPanel({ saved, isDirty, ...owner }: WorkflowAu
         >
           <span>
             <b>Run automatically</b>
-            <em className={cx({ on: isOn })}>{isOn ? "On" : "Off"}</em>
+            {automation !== undefined && <em className={cx({ on: isOn })}>{isOn ? "On" : "Off"}</em>}
             <ChevronDown className="i i14" />
           </span>
           <small className="cut">

@@ -78,6 +78,8 @@ test("a workflow that was only run by hand was never on a schedule", () => {
   const byHand = stored({ trigger_kind: "manual", enabled: false })
   expect(statusLine(emptyForm, byHand, false, "UTC")).toBe("Off — runs only when you press Run now.")
   expect(statusLine(emptyForm, byHand, true, "UTC")).toBe("Will run daily at 9:00 AM — save to set it up.")
+  // A failed load says nothing about what runs.
+  expect(statusLine(emptyForm, undefined, false, "UTC")).toMatch(/^Unknown/)
 })
 
 test("the next run is told by the clocks of the automation's time zone", () => {

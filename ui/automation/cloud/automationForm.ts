@@ -203,6 +203,7 @@ export function statusLine(
   isOn: boolean,
   timezone: string,
 ): string {
+  if (automation === undefined) return "Unknown — the schedule could not be loaded."
   const summary = triggerSummary(form, timezone)
   if (automation && isOn && !isByHand(automation)) {
     if (!automation.next_run_at) return `Runs ${summary}`

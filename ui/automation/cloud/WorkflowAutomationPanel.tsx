@@ -93,8 +93,6 @@ export function WorkflowAutomationPanel({ saved, isDirty, ...owner }: WorkflowAu
             timezone={timezone}
           />
           <footer>
-            {/* Above the fields it would move them away from under the pointer. */}
-            {older && <Notice kind="warn">{older}</Notice>}
             {automation && (
               <Button
                 variant="subtle"
@@ -118,6 +116,12 @@ export function WorkflowAutomationPanel({ saved, isDirty, ...owner }: WorkflowAu
               {task === "save" && <Spinner />} Save automation
             </Button>
           </footer>
+          {/* Its room stays when it goes: at the end of the page, the fields above would move otherwise. */}
+          {automation && (
+            <p className={cx("older", { shown: older })} role="status">
+              {older || olderText(true, hasOlderSteps)}
+            </p>
+          )}
         </>
       )}
       <Modal

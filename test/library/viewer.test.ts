@@ -322,11 +322,18 @@ test("what was entered in a document stays until its reader wants the newer one"
   await leave()
 })
 
-test("the page beside a chat follows its document, also when it was used, and waits while something typed stands in it", async () => {
+test("the page beside a chat follows its document, also when it was used, and waits while somebody writes in it or has left something typed", async () => {
+  // The page takes an entry with Enter as well, and draws its field anew whenever that is left.
   const costs = (round: number) =>
-    `<body>${SAY}<input id="cost"><button style="position: fixed; inset: 30%" onclick="cost.value = ''; presses++">Add</button>
+    `<body>${SAY}<button style="position: fixed; inset: 30%" onclick="cost.value = ''; presses++">Add</button><p id="entry"></p>
       <script>
         let presses = 0
+        const draw = (text) => {
+          entry.innerHTML = '<input id="cost" type="${round === 3 ? "time" : "text"}" onblur="draw(value)">'
+          cost.value = text
+          cost.onkeydown = ({ key }) => void (key === "Enter" && (cost.value = ""))
+        }
+        draw("")
         setInterval(() => say([${round}, cost.value, presses]), 50)
       </script></body>`
   await app.page(`${store}.setNav("sessions")`)
@@ -351,8 +358,9 @@ test("the page beside a chat follows its document, also when it was used, and wa
   await app.waitUntil(`said.join() === "2,,0"`)
 
   await pressed()
-  await app.press("Shift+Tab")
+  await app.press("Tab")
   await app.type("Rent")
+  await app.press("Shift+Tab")
   await app.waitUntil("said[1] === 'Rent'")
   write(3)
   await app.waitFor("There is a newer version of this page.")
@@ -366,14 +374,23 @@ test("the page beside a chat follows its document, also when it was used, and wa
   const before = await app.page<number>(changedAt)
   write(3)
   await app.waitUntil(`${changedAt} > ${before}`)
-  await app.press("Shift+Tab")
-  await app.type("Rent")
+  await app.press("Tab")
+  await app.type("0730AM")
   write(4)
   await app.waitFor("There is a newer version of this page.")
   const [round, typed, presses] = await app.page<[number, string, number]>("said")
-  assert.deepEqual([round, typed, presses > 0], [3, "Rent", true])
+  assert.deepEqual([round, typed, presses > 0], [3, "07:30", true])
   await app.click("Show it")
   await app.waitUntil(`said.join() === "4,,0"`)
+
+  // Whoever makes one entry after the other goes on in the empty field.
+  await pressed()
+  await app.press("Tab")
+  await app.type("Rent\n")
+  write(5)
+  await app.waitFor("There is a newer version of this page.")
+  await app.press("Shift+Tab")
+  await app.waitUntil(`said.join() === "5,,0"`)
   await app.click("Close the panel")
 })
 

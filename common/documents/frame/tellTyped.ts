@@ -1,69 +1,61 @@
 import { keepListening } from "./keepListening.ts"
 
-const LOOK_MS = 250
-/** Whoever makes one entry after the other goes on in less. */
-const PAUSE_MS = 1_500
+const TEXT_FIELD = ":read-write"
 
-interface TypedText {
-  /** What the field held before. */
-  readonly before: string
-  /** What the reader has left there. Undefined while the page may still put it into shape. */
-  left?: string | undefined
-}
-
-/** By the text fields in which the reader has typed. */
-const typed = new Map<Element, TypedText>()
-let timer = 0
+/** The text fields in which the reader has typed, as long as that counts. */
+const typedIn = new Set<Element>()
+/** What each text field of the page held before. */
+let before = new Map<Element, string>()
 let told: boolean | undefined
 
-/** The page tells its viewer whether one of its text fields holds something typed, which a newer page would come without. */
+/**
+ * The page tells its viewer whether its reader is writing in it, or has left something typed in one of its text fields.
+ * A newer page would come under their hands, or without their text.
+ */
 export function tellTyped(): void {
   keepListening(() => {
-    window.addEventListener("beforeinput", noteField, true)
-    window.addEventListener("focusout", noteLeft, true)
+    // Dates and times have no `beforeinput`.
+    for (const type of ["focusin", "beforeinput"]) window.addEventListener(type, noteBefore, true)
+    window.addEventListener("input", noteTyped, true)
+    // After a press, or the answer to a call, the page may have taken the text.
+    for (const type of ["blur", "click", "message"]) window.addEventListener(type, tellSoon, true)
   })
-  tell(false)
+  tell()
 }
 
-/** Lists, boxes to tick and sliders have no such event. */
-function noteField(event: Event): void {
-  const [field] = event.composedPath()
-  if (!event.isTrusted || !(field instanceof Element)) return
-  if (!typed.has(field)) typed.set(field, { before: textOf(field) })
-  lookAfter(0)
+function noteBefore(): void {
+  if (typedIn.size === 0) before = new Map(textFields().map((field) => [field, textOf(field)]))
 }
 
-function noteLeft(event: Event): void {
-  const text = typed.get(event.composedPath()[0] as Element) // others are no keys
-  if (!text) return
-  text.left = undefined
-  lookAfter(0)
+function noteTyped(event: Event): void {
+  const field = event.composedPath()[0] as Element // only scripts send it to anything else
+  if (event.isTrusted && field.matches(TEXT_FIELD)) typedIn.add(field)
+  tellSoon()
 }
 
-/** Another text than the reader has left is the page's own: it has taken the entry, or shows the next one. */
-function look(): void {
-  for (const [field, text] of typed) {
-    const now = textOf(field)
-    if (field.matches(":focus")) text.left = now
-    text.left ??= now
-    if (!field.isConnected || now === "" || now === text.before || now !== text.left) typed.delete(field)
-  }
-  if (typed.size > 0) {
-    tell(true)
-    lookAfter(LOOK_MS)
-  } else {
-    timer = window.setTimeout(tell, PAUSE_MS, false)
-  }
+/** Once the page has done its part, and the keyboard has arrived where it goes. */
+function tellSoon(): void {
+  setTimeout(tell)
 }
 
-function lookAfter(delayMs: number): void {
-  clearTimeout(timer)
-  timer = window.setTimeout(look, delayMs)
-}
-
-const textOf = (field: Element): string => ("value" in field ? String(field.value) : (field.textContent ?? ""))
-
-function tell(isTyped: boolean): void {
+function tell(): void {
+  const isWriting = document.activeElement?.matches(TEXT_FIELD)
+  const isTyped = typedIn.size > 0 && (isWriting || isTextLeft())
+  if (!isTyped) typedIn.clear()
   if (isTyped !== told) window.parent.postMessage({ pmr: "inspect", type: "typed", isTyped }, "*")
   told = isTyped
 }
+
+function isTextLeft(): boolean {
+  const fields = [...typedIn]
+  if (fields.every((field) => field.isConnected)) {
+    return fields.some((field) => !["", before.get(field)].includes(textOf(field)))
+  }
+  // The page has drawn them anew, and nothing tells which is which. So any text counts that is new in their order.
+  const texts = textFields().map(textOf)
+  for (const text of before.values()) if (text === texts[0]) texts.shift()
+  return texts.some(Boolean)
+}
+
+const textFields = () => [...document.querySelectorAll(TEXT_FIELD)]
+const textOf = (field: Element): string => ("value" in field ? String(field.value) : (field.textContent ?? ""))

@@ -3,8 +3,8 @@ import { recordOf } from "../../../common/json.ts"
 import { useFrameMessages } from "./useFrameMessages.ts"
 
 /**
- * The address of the page that the frame shows. It is the one before `newest` while a newer page waits: as long as a text
- * field of this one holds something that its reader has typed, and they don't want the newer one.
+ * The address of the page that the frame shows. It is the one before `newest` while a newer page waits: as long as its
+ * reader writes in this one or has left something typed there, and doesn't want the newer one.
  */
 export function useHeldAddress(
   frame: RefObject<HTMLIFrameElement | null>,

@@ -27,9 +27,9 @@ export function standInFor(id: string, lists: ModelLists): ModelInfo | undefined
   return model && standInRow(model, standIns, lists)
 }
 
-/** Whether a stand-in is the chosen model itself, under the name that the key's provider gives it. */
-export const isSameModel = (id: string, standIn: ModelInfo, lists: ModelLists): boolean =>
-  plainName(standIn.byo?.modelId ?? standIn.id) === plainName(findModel(id, lists)?.orSlug ?? id)
+/** Whether a row of the user's own keys is the chosen model, under the name that the key's provider gives it. */
+export const isSameModel = (id: string, row: ModelInfo, lists: ModelLists): boolean =>
+  plainName(row.byo?.modelId ?? row.id) === plainName(findModel(id, lists)?.orSlug ?? id)
 
 /** The others, when the key's plan does not have this one. */
 export const withoutStandIn = (id: string, standIns: StandIns | null): StandIns | null =>

@@ -93,21 +93,36 @@ const NAMED_MODELS = 12
 /** For the Assistant, which also has a tool for them. */
 export const WAY_TO_MODELS = "Call list_models for valid ids."
 
-/** One in whose place another would answer is refused: the user would be told of a model that they don't get. */
+interface ModelNaming {
+  /** What the changed thing has now. Some models fill in all fields, also with what is there. */
+  readonly there?: readonly (string | undefined)[]
+  /** For one that doesn't know the name. */
+  readonly way?: string
+}
+
+/**
+ * A name or id means the menu's row that is this model. One without a row stays where it is already, and is refused
+ * elsewhere: another would answer in its place, and the user would be told of a model that they don't get.
+ */
 export function modelNamed(
   given: string,
   state: ModelState,
-  way = "Call list_routines with options=true for the model ids.",
+  { there = [], way = "Call list_routines with options=true for the model ids." }: ModelNaming = {},
 ): string {
-  const model = resolveModelRef(state, given) ?? resolveModelRef(state, given.toLowerCase())
+  const model =
+    there.find((id) => id === given) ?? resolveModelRef(state, given) ?? resolveModelRef(state, given.toLowerCase())
   if (!model) throw new Error(`Unknown model "${given}". ${way}`)
   const answering = standInFor(model, state)
   if (!answering) return model
-  if (isSameModel(model, answering, state)) return answering.id
-  const there = menuModels(state).map(({ id, name }) => `${name} (${id})`)
-  const more = there.length > NAMED_MODELS ? `, and ${there.length - NAMED_MODELS} more. ${way}` : "."
+  const rows = menuModels(state)
+  const own = [answering, ...rows].find((row) => isSameModel(model, row, state))
+  // An id isn't rewritten where the same model goes on answering.
+  if (there.includes(model) && (own ?? answering) === answering) return model
+  if (own) return own.id
+  const named = rows.slice(0, NAMED_MODELS).map(({ id, name }) => `${name} (${id})`)
+  const more = rows.length > NAMED_MODELS ? `, and ${rows.length - NAMED_MODELS} more. ${way}` : "."
   throw new Error(
-    `The user has no key that runs "${given}": ${answering.name} would answer in its place. Models that do answer: ${there.slice(0, NAMED_MODELS).join(", ")}${more}`,
+    `The user has no key that runs "${given}": ${answering.name} would answer in its place. Models that do answer: ${named.join(", ")}${more}`,
   )
 }
 

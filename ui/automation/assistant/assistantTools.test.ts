@@ -124,6 +124,35 @@ test("models are listed and taken as the menu has them, and none in whose place 
   assert.include((await call("set_chat_config", { chat: "March", model: "Claude Sonnet 5" })).changed[0], "sonnet")
 })
 
+test("a model is taken from whichever key has it, and one without a key stays where it is already", async () => {
+  const rows = ["openai:gpt-4o", "anthropic:claude-sonnet-5"].map((name) => {
+    const [provider = "", modelId = ""] = name.split(":")
+    const byo = { group: provider, groupLabel: provider, provider, modelId }
+    return { id: `byo:${name}`, orSlug: `byo:${name}`, name: modelId, provider, effort: ["high"], byo }
+  })
+  const standIns = { provider: "OpenAI", group: "openai", models: [{ id: "gpt-4o" }] }
+  useAppStore.setState({ models: featuredModels, byoModels: rows as never, standIns })
+  const march = idOf("March")
+  const take = async (model: string) => {
+    const { error } = await call("set_chat_config", { chat: "March", model, effort: "high" })
+    return error ? "refused" : app().chats[march]!.model
+  }
+  for (const name of ["claude-sonnet-5", "Claude Sonnet 5", "anthropic/claude-sonnet-5"])
+    assert.equal(await take(name), "byo:anthropic:claude-sonnet-5")
+  assert.equal(await take("claude-haiku-4-5"), "refused")
+
+  app().setChatModel(march, "claude-haiku-4-5")
+  assert.equal(await take("claude-haiku-4-5"), "claude-haiku-4-5")
+  assert.equal(app().chats[march]!.effort, "high")
+  const helper = { name: "Reader", model: "claude-haiku-4-5", instructions: "Read" }
+  const step = { id: "s", type: "subagent", title: "Team", agents: [{ ...helper, id: "a" }] } as const
+  useAppStore.setState({ workflows: [{ id: "w", name: "Digest", steps: [step] }] })
+  const steps = [{ title: "Team", agents: [helper, { ...helper, name: "Second", instructions: "Count" }] }]
+  assert.include(await call("create_workflow", { id: "w", steps }), { action: "updated" })
+  assert.match((await call("create_workflow", { name: "New", steps })).error, /would answer in its place/)
+  useAppStore.setState({ byoModels: [], standIns: null, workflows: [] })
+})
+
 test("chats move into a group of another project, and lose their links with the user's consent", async () => {
   await call("link_chats", { action: "link", chats: ["Heating", "April"] })
   const asked = answerNext(true)

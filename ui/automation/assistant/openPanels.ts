@@ -126,7 +126,7 @@ export const spawnChats: AssistantTool = {
     // Before anything is opened: a name that none or several have refuses the call.
     const specs = requireSpecs(args).map((spec) => {
       const model = textIn(spec, "model")
-      return model ? { ...spec, model: modelNamed(model, state, WAY_TO_MODELS) } : spec
+      return model ? { ...spec, model: modelNamed(model, state, { way: WAY_TO_MODELS }) } : spec
     })
     const places = specs.map(placeNamedBy)
     await consentToCliAgent(specs, context)

@@ -7,7 +7,7 @@ import { permissionModeOf } from "../../../common/tools/permissionModeOf.ts"
 import { choice, flag, list, text, toolSchema } from "../../../common/tools/schema.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
 import { effortsForModel } from "../../models/modelRows.ts"
-import { answeringModel } from "../../models/standIns.ts"
+import { answeringModel, standInFor } from "../../models/standIns.ts"
 import { existingFolder } from "../../state/folders.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { ENGINE_VALUES } from "../routines/routineToolSchemas.ts"
@@ -73,7 +73,7 @@ export const setChatConfig: AssistantTool = {
     const args = written ? { ...given, folder: await existingFolder(written) } : given
     const { chats, skipped } = targetsOf(args)
     // Everything is checked before anything changes.
-    const changes = readChanges(args, chats.length)
+    const changes = readChanges(args, chats)
     const fields = changes.map(({ field }) => field)
     const isCli = fields.includes("engine") && asText(args.engine) !== "pmr"
     const givesFullAccess = isCli || asText(args.permission_mode) === "bypass"
@@ -136,11 +136,14 @@ interface Change {
 }
 
 /** In this order a new effort comes after the new model, which clears the old one. */
-const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Omit<Change, "field">>> = {
-  model(given) {
-    const model = modelNamed(asText(given), useAppStore.getState(), WAY_TO_MODELS)
+const readers: Readonly<Record<string, (given: unknown, chats: readonly Chat[]) => Omit<Change, "field">>> = {
+  model(given, chats) {
+    const state = useAppStore.getState()
+    const there = chats.every(({ model }) => model === chats[0]?.model) ? [chats[0]?.model] : []
+    const model = modelNamed(asText(given), state, { there, way: WAY_TO_MODELS })
+    const answering = there.includes(model) && standInFor(model, state)
     return {
-      told: `model → ${model}`,
+      told: `model → ${model}${answering ? ` (as before, answered by ${answering.name})` : ""}`,
       apply(app, { id, title, effort }) {
         app.setChatModel(id, model)
         if (effort && offers(model, effort)) app.setChatEffort(id, effort)
@@ -180,8 +183,8 @@ const readers: Readonly<Record<string, (given: unknown, chatCount: number) => Om
       apply: (app, { id }) => app.setChatDeepDive(id, depth === "off" ? null : depth),
     }
   },
-  title(given, chatCount) {
-    if (chatCount > 1) {
+  title(given, chats) {
+    if (chats.length > 1) {
       throw new Error("`title` renames ONE chat - it cannot be applied to a batch. Drop it, or target a single chat.")
     }
     const title = asText(given).trim()
@@ -199,14 +202,14 @@ function offers(model: string, effort: EffortLevel): boolean {
 }
 
 /** For a new model, as it was written; "" for none. */
-const losesEffort = ({ effort }: Chat, model: string): boolean =>
-  effort !== undefined && model !== "" && !offers(modelNamed(model, useAppStore.getState()), effort)
+const losesEffort = ({ effort, model: now }: Chat, model: string): boolean =>
+  effort !== undefined && model !== "" && !offers(modelNamed(model, useAppStore.getState(), { there: [now] }), effort)
 
-function readChanges(args: JsonRecord, chatCount: number): readonly Change[] {
+function readChanges(args: JsonRecord, chats: readonly Chat[]): readonly Change[] {
   // An empty text is as left out: some models fill in all fields.
   const fields = Object.keys(readers).filter((field) => textIn(args, field))
   if (fields.length === 0) {
     throw new Error(`Nothing to change - pass at least one of ${Object.keys(readers).join(", ")}.`)
   }
-  return fields.map((field) => ({ field, ...readers[field]!(args[field], chatCount) }))
+  return fields.map((field) => ({ field, ...readers[field]!(args[field], chats) }))
 }

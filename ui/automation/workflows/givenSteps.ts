@@ -10,6 +10,8 @@ import { ASSISTANT_DEFAULT_MODEL } from "./workflowToolSchemas.ts"
 
 const STEP_ROUNDS = 8
 
+type Models = readonly (string | undefined)[]
+
 /** What tells steps and helpers apart. */
 interface Described {
   readonly name: string
@@ -61,7 +63,8 @@ function formersOf<Item>(
 
 export function buildSteps(given: readonly unknown[], before: readonly WorkflowStep[]): readonly WorkflowStep[] {
   const formers = formerSteps(given, before)
-  return given.map((step, index) => buildStep(recordOf(step), index, formers[index]))
+  const models = before.flatMap(({ model, agents = [] }) => [model, ...agents.map((agent) => agent.model)])
+  return given.map((step, index) => buildStep(recordOf(step), index, formers[index], models))
 }
 
 /** What goes with the steps that a change leaves out, or passes to another one at their place; "" for nothing. */
@@ -111,7 +114,8 @@ export function outputsDropped(steps: readonly WorkflowStep[], before: readonly 
 const formerSteps = (given: readonly unknown[], before: readonly WorkflowStep[]) =>
   formersOf(given.map(namedStep), before.map(savedStep), before)
 
-function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undefined): WorkflowStep {
+/** `models` are those that the workflow has already. */
+function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undefined, models: Models): WorkflowStep {
   const title = textIn(step, "title") || former?.title || `Step ${index + 1}`
   const instructions = textIn(step, "instructions")
   const isTeam =
@@ -133,7 +137,7 @@ function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undef
   if (!isTeam) {
     return {
       ...common,
-      model: modelOf(step, former?.model),
+      model: modelOf(step, models, former?.model),
       instructions: instructions || (former ? stepInstructions(former) : ""),
     }
   }
@@ -147,23 +151,28 @@ function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undef
   )
   return {
     ...common,
-    agents: agents.length > 0 ? agents.map((agent, at) => buildHelper(agent, at, formers[at])) : helpers,
+    agents: agents.length > 0 ? agents.map((agent, at) => buildHelper(agent, at, formers[at], models)) : helpers,
     ...(sharedInstructions && { sharedInstructions }),
   }
 }
 
-const buildHelper = (given: JsonRecord, index: number, former: WorkflowHelper | undefined): WorkflowHelper => ({
+const buildHelper = (
+  given: JsonRecord,
+  index: number,
+  former: WorkflowHelper | undefined,
+  models: Models,
+): WorkflowHelper => ({
   id: `sa_${nanoid(5)}`,
   ...former,
   name: textIn(given, "name") || former?.name || `Agent ${index + 1}`,
-  model: modelOf(given, former?.model),
+  model: modelOf(given, models, former?.model),
   instructions: textIn(given, "instructions") || former?.instructions || "",
 })
 
 /** Left out, it stays what it was. */
-function modelOf(given: JsonRecord, former = ASSISTANT_DEFAULT_MODEL): string {
+function modelOf(given: JsonRecord, models: Models, former = ASSISTANT_DEFAULT_MODEL): string {
   const reference = textIn(given, "model")
-  return !reference || reference === former ? former : modelNamed(reference, useAppStore.getState())
+  return reference ? modelNamed(reference, useAppStore.getState(), { there: [former, ...models] }) : former
 }
 
 /** All of them, or those that a step of another type has too. */

@@ -99,7 +99,7 @@ def named(item, hwnd, scale, place):
     return handle
 
 
-def controls(hwnd, most):
+def controls(hwnd, most, is_over=lambda: False):
     window = windows.require(hwnd)
     frame, scale = frame_of(window)
     if not frame:
@@ -109,8 +109,9 @@ def controls(hwnd, most):
     popups = windows.popups(window["pid"]) if toolkit_of(frame).shows_all else []
     found = []
     end = time.monotonic() + READING_S
-    for item, role, states, place, is_away in the_rest_last(walk(frame, 0, scale, origin, popups)):
-        if len(found) >= most or time.monotonic() > end:
+    shown = itertools.takewhile(lambda _: not is_over(), walk(frame, 0, scale, origin, popups))
+    for item, role, states, place, is_away in the_rest_last(shown):
+        if len(found) >= most or time.monotonic() > end or is_over():
             break
         if role in CONTROLS and item.get_component_iface():
             handle = named(item, hwnd, scale, place)
@@ -476,7 +477,6 @@ def beside(handle):
 OPERATIONS = {
     "beside": beside,
     "control": control,
-    "controls": controls,
     "holdsFocus": holds_focus,
     "isPassedOver": is_passed_over,
     "middle": middle,

@@ -84,16 +84,16 @@ def give_back(focus, hwnd, clicked=None):
         if takes_focus(item):
             put_caret(item, focus)
         if taken and taken.item.get_role_name() not in BUTTONS:
-            note_use(taken, hwnd, clicked)
+            note_use(taken, hwnd, clicked, focus)
     except (GLib.Error, RuntimeError):
         pass  # It has gone with the click, or its program is busy.
 
 
-def note_use(focus, hwnd, handle):
+def note_use(focus, hwnd, handle, before=None):
     """Of what may not have taken the focus. The handle is that of what can be clicked for it."""
     global _last_used
     # Behind others, a program does not tell of its focus.
-    before = in_window(hwnd) if windows.active() == hwnd else None
+    before = before or (in_window(hwnd) if windows.active() == hwnd else None)
     _last_used = focus, hwnd, handle, before and before.sign(), windows.used_at(hwnd)
 
 

@@ -315,6 +315,11 @@ def has_halted():
     return bool(_watch) and _watch.has_halted
 
 
+def read_controls(hwnd, most):
+    """Once the user has stopped the steps nobody needs them, and what is typed meanwhile waits."""
+    return controls.controls(hwnd, most, is_over=has_halted)
+
+
 def end_selection(hwnd, key="Right"):
     """Also when the user has stopped the steps: what they type is kept until then, and would replace all of it."""
     if windows.active() == hwnd:
@@ -407,6 +412,7 @@ OPERATIONS = {
     "aimKeys": aim_keys,
     "button": button,
     "click": click,
+    "controls": read_controls,
     "holdKeys": hold_keys,
     "keepFocus": keep_focus,
     "letKeysGo": let_keys_go,

@@ -7,11 +7,20 @@ import time
 from Xlib import X, display as xdisplay
 from Xlib.ext import xinput, xtest
 
-MOST_S = 1.5  # A program that hangs must not keep the user from their keyboard.
+MOST_S = 1.5  # without an answer: a program that hangs must not keep the user from their keyboard
 CHECK_S = 0.01
 KEYBOARD = 4  # one that is plugged in, not all together
 OURS = "Virtual core XTEST keyboard"
 KINDS = {xinput.KeyPress: X.KeyPress, xinput.KeyRelease: X.KeyRelease}
+
+
+_answered_at = 0.0
+
+
+def note_answer():
+    """Of a program that is read meanwhile, which may be slow but does not hang."""
+    global _answered_at
+    _answered_at = time.monotonic()
 
 
 @functools.cache
@@ -52,8 +61,10 @@ class Keys:
             if self.is_over.is_set():
                 return
         heard(self.kept[0][1])
-        if not self.is_over.wait(MOST_S):
-            self.let_go()
+        note_answer()
+        while not self.is_over.wait(CHECK_S):
+            if time.monotonic() > _answered_at + MOST_S:
+                return self.let_go()
 
     def read(self):
         """Answers whether there is any."""

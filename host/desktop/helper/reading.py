@@ -9,6 +9,7 @@ import acting
 from chromium import Chromium
 from gtk3 import Gtk3
 from gtk4 import Gtk4, Pane, is_beyond
+import keeping
 from libreoffice import LibreOffice
 from qt import Qt
 from toolkit import MAX_CHILDREN, ROWS, State, Toolkit, children, has, pass_over
@@ -215,6 +216,7 @@ def walk(item, depth, scale, origin, popups, view=View()):
     for child in parts(item):
         try:
             states = child.get_state_set()
+            keeping.note_answer()
             toolkit = toolkit_of(child)
             box = toolkit.box_of(child) if toolkit.shows_all and child.get_component_iface() else None
             if not toolkit.is_shown(child, states, box):

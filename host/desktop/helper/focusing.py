@@ -70,6 +70,9 @@ def put_caret(item, focus):
     if item.get_text_iface() and not focus.sheet:
         caret = Atspi.Text.get_character_count(item) if focus.caret is None else focus.caret
         Atspi.Text.set_caret_offset(item, caret)
+        # A letter stretches what is selected elsewhere in it up to there, and the next key would replace all of that.
+        Atspi.Text.remove_selection(item, 0)
+        Atspi.Text.set_caret_offset(item, caret)
         if focus.chosen:
             Atspi.Text.add_selection(item, focus.chosen.start_offset, focus.chosen.end_offset)
 

@@ -183,7 +183,13 @@ test("what somebody writes below a table goes on there when the agent has filled
   const type = (text: string) => desktop.display.run("xdotool", "type", "--delay", "40", text)
   await desktop.display.run("xdotool", "key", "--delay", "60", "ctrl+End", "ctrl+End", "ctrl+End")
   await type("truly")
-  await desktop.done([{ type: "set_value", name: "B3", text: "7.50" }], { window: "Below", allow_mouse: true })
+  // What is marked there must not be replaced by their next word, with all between.
+  const steps = [
+    { type: "set_value", name: "B3", text: "7.50" },
+    { type: "press", key: "Shift+Home" },
+    { type: "click", name: "Bold" },
+  ]
+  await desktop.done(steps, { window: "Below", allow_mouse: true })
   await type(" Anna")
   await desktop.display.run("xdotool", "key", "ctrl+s")
   await vi.waitFor(async () => {

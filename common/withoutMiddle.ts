@@ -36,8 +36,11 @@ const countIn = (written: string): number => Number(written.replace(/\D/g, ""))
 
 const MAX_NOTE_CHARS = 1000
 
-/** What stands below a tool's answer, such as "[Showing lines 1-80 of 900.]", to be kept when the answer is cut. */
+/**
+ * What stands below a tool's answer, such as "[Showing lines 1-80 of 900.]", to be kept when the answer is cut. How it goes
+ * on is left out: that would pass over what is cut off.
+ */
 export function noteOnWhole(text: string): string {
   const [, note] = /\n\n(?:Of the whole it said: )?(\[.*\])$/s.exec(text.slice(-MAX_NOTE_CHARS)) ?? []
-  return note ? `\n\nOf the whole it said: ${note}` : ""
+  return note ? `\n\nOf the whole it said: ${note.replace(/\. [A-Z].*\]$/s, ".]")}` : ""
 }

@@ -44,8 +44,8 @@ const cases: readonly [name: string, source: string, html: string][] = [
   ],
   [
     "what is not seen of a link makes no line long, but a wrapped text stays one",
-    `[Lind](${ADDRESS})\n[Dahl](${ADDRESS})\nOslo\n\nSee [it](${ADDRESS})\nfor more\n\nSee [it](${ADDRESS}) in\nOslo.\n\n[It](${ADDRESS}) is\n${LONG}\nB`,
-    `<p data-pmr-line="0-3"><a href="${ADDRESS}">Lind</a><br><a href="${ADDRESS}">Dahl</a><br>Oslo</p>\n<p data-pmr-line="4-6">See <a href="${ADDRESS}">it</a>\nfor more</p>\n<p data-pmr-line="7-9">See <a href="${ADDRESS}">it</a> in\nOslo.</p>\n<p data-pmr-line="10-13"><a href="${ADDRESS}">It</a> is\n${LONG}\nB</p>\n`,
+    `[Lind](${ADDRESS})\nwww.lind.example\nOslo\n\nSee [it](${ADDRESS})\nfor more\n\nSee [it](${ADDRESS}) in\nOslo.\n\n[It](${ADDRESS}) is\n${LONG}\nB`,
+    `<p data-pmr-line="0-3"><a href="${ADDRESS}">Lind</a><br><a href="http://www.lind.example">www.lind.example</a><br>Oslo</p>\n<p data-pmr-line="4-6">See <a href="${ADDRESS}">it</a>\nfor more</p>\n<p data-pmr-line="7-9">See <a href="${ADDRESS}">it</a> in\nOslo.</p>\n<p data-pmr-line="10-13"><a href="${ADDRESS}">It</a> is\n${LONG}\nB</p>\n`,
   ],
   ["as in Chinese", `1、${WIDE}\n2、${WIDE}`, `<p data-pmr-line="0-2">1、${WIDE}<br>2、${WIDE}</p>\n`],
   [

@@ -48,8 +48,8 @@ const BEFORE_LABEL = new RegExp(String.raw`${END}(?=[ \t]*(?:${LABELS.join("|")}
 const COUNTED = new RegExp(String.raw`(?:^|${END})(?=[ \t]*(?:\*\*)?(?:([A-H])\.|\[(\d{1,3})\])(?:\*\*)? )`, "g")
 /** What is not seen of a link. Whoever wraps a text counts it too, so that the other lines have to tell. */
 const ADDRESS = /(?<=(?<!!)\[[^[\]]+\])\([^\s()]+\)/g
-/** A line goes on with a small letter, or the text ends as a sentence does. */
-const WRAPPED = /\n\s*\p{Ll}|[.!?:。][*_)"”]*\s*$/u
+/** A line goes on with a small letter that begins no address, or the text ends as a sentence does. */
+const WRAPPED = /\n\s*\p{Ll}(?!\S*[.@]\S)|[.!?:。][*_)"”]*\s*$/u
 const WIDE = /[\u2e80-\ua4cf\uac00-\ud7af\uff00-\uffef]/g
 const BETWEEN_WIDE = /(?<=[\u2e80-\ua4cf\uff00-\uffef])\n(?=[\u2e80-\ua4cf\uff00-\uffef])/g
 

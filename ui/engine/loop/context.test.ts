@@ -39,7 +39,7 @@ test("a result that has lost its middle before tells how much is missing of the 
   )
 })
 
-test("a result that is cut twice tells how much is missing of the whole, and keeps its own note", async () => {
+test("a result that is cut twice tells how much is missing of the whole, and no way that passes over it", async () => {
   const own = "[Showing matches 1-1000 of 8000. Call grep with offset=1000 to see more.]"
   const messages = steps([0])
   messages[1]!.content = await shapeToolResult("grep", `${"z".repeat(150_000)}\n\n${own}`, "", false)
@@ -50,7 +50,7 @@ test("a result that is cut twice tells how much is missing of the whole, and kee
         String(messages[1]!.content),
       ) ?? []
     assert.closeTo(kept!.length + Number(left!.replace(",", "")), 150_000, 500)
-    assert.equal(note, own)
+    assert.equal(note, "[Showing matches 1-1000 of 8000.]")
   }
 })
 

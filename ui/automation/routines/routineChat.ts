@@ -5,7 +5,7 @@ import type { Chat } from "../../../common/records/chat.ts"
 import type { PermissionMode } from "../../../common/records/tools.ts"
 import { getBridge } from "../../bridge.ts"
 import { changeChat } from "../../state/changes.ts"
-import { emptyProject, WORKSPACE } from "../../state/placement.ts"
+import { emptyProject, isWorkspace, WORKSPACE } from "../../state/placement.ts"
 import { quietly } from "../../state/quietly.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { WorkspaceState } from "../../state/workspaceState.ts"
@@ -69,10 +69,11 @@ export function bringBack(chatId: string): void {
   if (!chat?.archived) return
   if (!projects.some(({ id }) => id === chat.projectId)) {
     // It would go to the project that is open, and work in its folder.
-    const home = emptyProject(nanoid(8), WORKSPACE)
+    const there = projects.find((project) => isWorkspace(project) && !project.path)
+    const home = there ?? emptyProject(nanoid(8), WORKSPACE)
     useAppStore.setState((state) => ({
       ...changeChat(state, chatId, { projectId: home.id }),
-      projects: [...state.projects, home],
+      projects: there ? state.projects : [...state.projects, home],
     }))
   }
   setChatArchived(chatId, false)

@@ -331,6 +331,49 @@ test("types whole texts into fields of every kind, and says what they did not ta
   assert.include(late?.error, 'the focus was in "Second"')
 })
 
+const parts: readonly [name: string, steps: readonly Record<string, unknown>[], field: string, held: string][] = [
+  [
+    "a marked word",
+    [
+      { type: "press", key: "ctrl+shift+ArrowLeft" },
+      { type: "type", text: "45" },
+    ],
+    "First",
+    "9:45, not 9:45",
+  ],
+  ["a whole line", [{ type: "type", text: "10:00" }], "First", "10:00"],
+  [
+    "a marked number",
+    [
+      { type: "press", key: "ctrl+a" },
+      { type: "keys", text: "55" },
+    ],
+    "Amount",
+    "55",
+  ],
+  ["a cell", [{ type: "type", match: "Price", text: "2.80" }], "Paper", "Tea 2.80"],
+  [
+    "a longer text",
+    [
+      { type: "press", key: "ctrl+Home" },
+      { type: "type", text: "Green " },
+    ],
+    "Paper",
+    "Green Tea 2.50",
+  ],
+]
+test.each(parts)("leaves the rest of a text in its place when it types into %s", async (_, steps, match, held) => {
+  await open("/stay")
+  await act([
+    { type: "type", match: "First", text: "9:45, not 9:30" },
+    { type: "type", match: "Amount", text: "37" },
+    { type: "click", selector: `[aria-label=${match}]` },
+    { type: "press", key: "End" },
+    ...steps,
+  ])
+  assert.equal((await ask("read", "chat", { selector: `[aria-label=${match}]` })).content, held)
+})
+
 test("reads prices as they are shown, and says what it leaves out", async () => {
   const { marks } = await open("/stay", { screenshot: true, marks: true })
   assert.equal((marks as { text: string }[])[0]!.text, "Room $19<sup>99</sup>, was ~~$80~~$60")

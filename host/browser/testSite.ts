@@ -201,6 +201,7 @@ const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <input type="date" aria-label="Day"> <input type="time" aria-label="Hour"> <input type="number" aria-label="Amount">
 <input type="color" aria-label="Colour"> <input aria-label="Digits" oninput="value = value.replace(/\\D/g, '')">
 <div contenteditable="true" aria-label="Letter"><div>old</div></div>
+<div contenteditable="true" aria-label="Paper" style="height: 90px">Tea <span contenteditable="false"><b contenteditable="true" aria-label="Price">2.50</b></span></div>
 <div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
 <button onclick="setTimeout(() => first.focus(), 150)">Guests</button>
 <button onclick="setTimeout(() => first.focus(), 2000)">Later</button> <input id="first" aria-label="First"> <input aria-label="Second">

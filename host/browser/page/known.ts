@@ -26,7 +26,7 @@ export interface Known {
   readonly place: DOMRect
   /** What it says itself. */
   readonly own: readonly string[]
-  /** What is drawn on it, where it says nothing. */
+  /** What it holds, where it says nothing, or is a paragraph of an editor. */
   readonly markup: string
   /** How far around the element its row is: 0 where it stands in none. */
   readonly depth: number
@@ -74,7 +74,7 @@ export function know(elements: readonly Element[]): readonly Known[] {
       element,
       place: faceOf(element).getBoundingClientRect(),
       own: own.map(nameOf),
-      markup: own.length === 0 ? element.innerHTML : "",
+      markup: own.length === 0 || isParagraph(element) ? element.innerHTML : "",
       depth: depthOf(element, row),
       texts: held,
       matter: row === element ? matterOf(element, matters) : "",
@@ -86,6 +86,8 @@ export function know(elements: readonly Element[]): readonly Known[] {
   }
   return among
 }
+
+const isParagraph = (element: Element) => (element as HTMLElement).isContentEditable
 
 const areNested = (one: Element, other: Element) => one.contains(other) || other.contains(one)
 
@@ -104,6 +106,8 @@ export function findKnown(name: string, known: Known): Element {
 export function isInPlace(known: Known): boolean {
   const { element, depth, telling, texts } = known
   if (!element.isConnected || !faceOf(boxAround(element, depth)).checkVisibility()) return false
+  // The tools beside a paragraph come and go with the caret.
+  if (isParagraph(element) && element.innerHTML === known.markup) return true
   const now = lookAround(lookAt(element), depth)
   return saysSame(known, now) && (telling.length > 0 ? telling : texts).every((text) => now.texts.has(text))
 }

@@ -229,6 +229,8 @@ test("a number and a place stand for whom they stood for in the picture", async 
   await act([{ type: "click", mark: numbered.find(({ text }) => text === "Receive")!.n }])
   assert.match((await act([steps[0]!]))[0]?.error ?? "", /was "Ben .* not there by now/)
   assert.equal(await said(), "deleted Ben,".repeat(4))
+  // A search box shows another example by now.
+  assert.isTrue((await act([{ type: "type", mark: 0, text: "" }]))[0]?.ok)
   // A press may put a field in the place of what was there.
   const { x, y } = numbered.find(({ text }) => text === "Untitled")!
   const [, typed] = await act([
@@ -445,6 +447,10 @@ test("presses what a person would in the controls of component kits", async () =
   assert.isUndefined(month?.others)
   const [exported] = await act([{ type: "click", text: "Export", after_ms: 300 }])
   assert.include(String(exported?.refused), "save it with desktop_act", JSON.stringify(exported))
+})
+
+test("shows a page that was corrected as it is now, whatever its server allows to keep", async () => {
+  assert.deepEqual([(await open("/draft")).title, (await open("/draft")).title], ["Draft 1", "Draft 2"])
 })
 
 test("a page is of use without a picture that never comes", async () => {

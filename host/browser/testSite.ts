@@ -170,6 +170,7 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
   const draw = () => {
     list.querySelectorAll("b").forEach((name, n) => { name.textContent = names[n] })
     asks.textContent = names[0] + " asks for a day off"
+    document.querySelector("input").placeholder = "Search for " + names[0]
   }
   const find = () => {
     const { value } = document.querySelector("input")
@@ -268,6 +269,10 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/nothing") return send(204, {})
     if (url === "/broken") return send(500, {})
     if (url === "/component") return send(200, { "Content-Type": "text/html" }, COMPONENT)
+    if (url === "/draft") {
+      const draft = visits.filter((visit) => visit === url).length
+      return send(200, { "Content-Type": "text/html", "Cache-Control": "max-age=600" }, `<title>Draft ${draft}</title>`)
+    }
     if (url === "/slow") return undefined
     if (url === "/permit") return send(200, { "Content-Type": "text/html" }, PERMIT)
     if (url === "/inbox") return send(200, { "Content-Type": "text/html" }, INBOX)

@@ -158,6 +158,8 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
   session.tell("Runtime.enable")
   session.tell("Log.enable")
   session.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 })
+  // An agent looks at what it has just corrected, and many small servers let pages be kept.
+  session.tell("Network.setCacheDisabled", { cacheDisabled: true })
   if (start.background)
     session.tell("Emulation.setDefaultBackgroundColorOverride", { color: colorOf(start.background) })
   session.tell("Runtime.runIfWaitingForDebugger")

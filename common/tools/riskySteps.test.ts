@@ -37,6 +37,8 @@ test.each([
   [".btn-kaufen", true],
   ["Reserve $120", true],
   ["Zahlungspflichtig buchen", true],
+  ["Jetzt verbindlich anmelden", true],
+  ["Jetzt anmelden", false],
   ["Confirmer l’achat", true],
   ["Confirmar encomenda", true],
   ["Nature reserve", false],

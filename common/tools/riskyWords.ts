@@ -43,7 +43,7 @@ const TOPICS_ELSEWHERE = rowsOf(`
 bestellen | ^commander$|commander (?:en ligne|et|maintenant)|(?:et|à) commander | ^pedir ahora | encomendar | ordina (?:ora|adesso|subito) | ^bestel$|bestel nu|plaats bestelling | zamów|zamawiam
 zur kasse | passer à la caisse | ir a (?:la )?caja | fechar pedido | alla cassa|procedi all['’]acquisto | afrekenen|naar de kassa | do kasy
 ^(?:buchen|kaufen|reservieren)$ | ^(?:acheter|réserver)$ | ^(?:comprar|reservar)$ | ^(?:comprar|reservar)$ | acquista|^prenota$ | ^(?:kopen|reserveren|reserveer)$ | kupuję|(?:za)?rezerwuj
-(?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren) | (?:acheter|réserver) maintenant | (?:comprar|reservar) (?:ahora|ya) | (?:comprar|reservar) (?:agora|já) | (?:compra|prenota) (?:ora|adesso|subito) | (?:boek|koop|reserveer) nu|nu kopen | kup teraz
+(?:jetzt|sofort|kostenpflichtig|verbindlich|zahlungspflichtig) (?:buchen|kaufen|reservieren)|(?:kosten|zahlungs)pflichtig anmelden|verbindlich anmelden | (?:acheter|réserver) maintenant | (?:comprar|reservar) (?:ahora|ya) | (?:comprar|reservar) (?:agora|já) | (?:compra|prenota) (?:ora|adesso|subito) | (?:boek|koop|reserveer) nu|nu kopen | kup teraz
 archivieren | archiver | archivar | arquivar | archivia | archiveren|archiveer | archiwizuj|zarchiwizuj
 beantworten|^antworten(?: an| mit| und|$)|(?:allen|direkt|jetzt|privat) antworten | répondre | ^responder|contestar | ^responder | rispondi | beantwoorden|^antwoorden$|allen antwoorden | odpowiedz
 weiterleiten | transférer|faire suivre | reenviar | encaminhar|reencaminhar | inoltra | doorsturen | przekaż|prześlij dalej

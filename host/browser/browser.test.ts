@@ -681,7 +681,7 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
 const TITLES =
   "Your order, share the plan, Buy milk, Garden with, Office chairs, Call home, Order chairs, Order tables, Post office, Remove a red wine stain from wool"
 const COMMANDS =
-  "Archive, Pay now, Confirm payment, Delete chat, Delete project, Delete invoice, Delete Permanently, Remove my account, #delete, #remove"
+  "Archive, Pay now, Confirm payment, Delete chat, Delete project, Delete invoice, Delete Permanently, Remove my account, Publish the new list of prices, Send message to all parents, #delete, #remove"
 test.each([
   ["a letter or a task is opened without a question", TITLES, false],
   ["a command asks", COMMANDS, true],

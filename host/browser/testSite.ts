@@ -52,7 +52,11 @@ const INBOX = `<!doctype html><title>Inbox</title>${STYLE}
 <a href="/mail/2">Can you share the plan?</a>
 <ul><li onclick="">Buy milk</li><li onclick="">Archive</li></ul>
 <div onclick="">Pay now</div>
-<a class="btn" href="/pay">Confirm payment</a>
+<a class="btn" href="/pay">Confirm payment</a> <div class="btn" style="cursor: pointer">Publish the new list of prices</div>
+<kit-button style="cursor: pointer">Send message to all parents</kit-button>
+<script>
+  document.querySelector("kit-button").attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>"
+</script>
 <ul class="dropdown-menu"><li onclick="">Delete chat</li></ul>
 <ul><li style="cursor: pointer">Garden with seven open tasks <div><div>Delete project</div></div> <button>Share</button></li></ul>
 <table><tr style="cursor: pointer"><td>Office chairs</td><td>Four of them</td><td><span>Delete <b>invoice</b></span></td></tr></table>

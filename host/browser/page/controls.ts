@@ -1,11 +1,13 @@
 import type { NamedControl, StepControl } from "../../../common/tools/riskySteps.ts"
 import {
   __label,
+  BUTTONS,
   boxOf,
   CONTROLS,
   controlAround,
   elementAt,
   globals,
+  isButton,
   isWithin,
   NotFound,
   nameOf,
@@ -20,13 +22,6 @@ import { isInPlace, know, rowOf } from "./known.ts"
 import { controlsInView, rememberPlaces } from "./places.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
 
-const BUTTONS = [
-  "button, summary, [role=button], [role^=menuitem]",
-  ...["button", "image", "reset", "submit"].map((type) => `input[type=${type}]`),
-  // A link that leads nowhere is there to be pressed.
-  "a:not([href]), a[href='#'], a[href^='javascript:']",
-  "a[class*=btn i], a[class*=button i], a[data-method], a[data-turbo-method], [class*=menu i] li, [class*=dropdown i] li",
-].join()
 /** What only sets off some words of a text. */
 const SET_OFF = "b, em, i, kbd, mark, small, strong, u"
 const MAX_LABEL = 90
@@ -67,10 +62,10 @@ function named(meant: MeantControl, pressed: Element | null): NamedControl {
   if (!pressed) return {}
   if (pressed.matches(TEXT_FIELDS)) return { label: nameOf(pressed), kind: "field" }
   const control = hasMark(meant.target) ? pressed : controlOf(pressed)
-  const isButton = control.matches(BUTTONS)
-  const words = isButton ? wordsOn(control) : titleOn(control.matches(CONTROLS) ? control : partOf(control, pressed))
+  const isPressed = isButton(control)
+  const words = isPressed ? wordsOn(control) : titleOn(control.matches(CONTROLS) ? control : partOf(control, pressed))
   const label = shortened(words || __label(control), MAX_LABEL)
-  if (isButton) return { label, ...(words && { kind: "button" }), ...withRow(control) }
+  if (isPressed) return { label, ...(words && { kind: "button" }), ...withRow(control) }
   return { label, ...(leadsAway(control) && { kind: "link" }) }
 }
 
@@ -86,10 +81,12 @@ const leadsAway = (control: Element): boolean =>
   control.href.split("#")[0] !== location.href.split("#")[0] &&
   /\p{L}{2}/u.test(shownText(control))
 
-/** An entry of a menu counts also where the menu opens within a row that can be pressed itself. */
+/** A button or an entry of a menu counts also within a row that can be pressed itself. */
 function controlOf(pressed: Element): Element {
-  const around = controlAround(pressed) ?? pressed
-  return around.matches(CONTROLS) ? around : (pressed.closest(BUTTONS) ?? around)
+  const control = controlAround(pressed) ?? pressed
+  if (control.matches(CONTROLS)) return control
+  for (let around: Element | null = pressed; around; around = parentOf(around)) if (isButton(around)) return around
+  return control
 }
 
 /** Rows and cards hold commands of their own: what counts is the text that is pressed. */

@@ -11,6 +11,15 @@ export const PRESSED = `${CONTROLS}, [onclick], [tabindex]`
 /** Kits hide them, or lay them unseen over what they draw in their place. */
 const DRAWN_BY_KITS = "[type=checkbox], [type=radio], [role=combobox], [role=switch]"
 
+export const BUTTONS = [
+  "button, summary, [role=button], [role^=menuitem]",
+  ...["button", "image", "reset", "submit"].map((type) => `input[type=${type}]`),
+  // A link that leads nowhere is there to be pressed.
+  "a:not([href]), a[href='#'], a[href^='javascript:']",
+  "a[class*=btn i], a[class*=button i], a[data-method], a[data-turbo-method], [class*=menu i] li, [class*=dropdown i] li",
+].join()
+const CALLED_BUTTONS = ":is(div, span):not([role]):is([class*=btn i], [class*=button i])"
+
 /** What stays in a page between two requests. */
 interface PageGlobals {
   __pmrMarks?: readonly Known[]
@@ -72,6 +81,17 @@ export function controlAround(element: Element | null): Element | null {
   for (let around = box && parentOf(box); around && hasHand(around); around = parentOf(around)) box = around
   return box
 }
+
+/** Also where only its class says so, or where its words stand in a button of its own shadow root. */
+export function isButton(element: Element): boolean {
+  if (element.matches(BUTTONS)) return true
+  if (element.matches(CALLED_BUTTONS)) return hasHand(element) && !element.querySelector(CONTROLS)
+  const words = lettersIn(shownText(element))
+  const inner = words && element.shadowRoot ? [...element.shadowRoot.querySelectorAll(BUTTONS)] : []
+  return inner.some((button) => lettersIn(ownText(button)).includes(words))
+}
+
+const lettersIn = (text: string) => text.replace(/\P{L}+/gu, "")
 
 /** Also those within web components. */
 export function* elementsIn(root: ParentNode): Generator<Element> {

@@ -163,7 +163,7 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
 <input placeholder="Search" oninput="setTimeout(find, 400)"> <button onclick="say('to ' + reader)">Write</button>
 <button onclick="names.unshift('New'); draw()">Receive</button>
 <button onclick="for (const age of document.querySelectorAll('i')) age.textContent = '1 minute ago, typing'">Wait</button>
-<div><i id="asks"></i> <button>Approve</button></div>
+<div><i id="asks"></i> <b hidden>Ben</b> <a class="btn">Later</a> <button>Approve</button></div>
 <button onclick="this.outerHTML = '<input id=plan aria-label=Title>'; plan.focus()">Untitled</button>
 <div id="list"></div><output></output>
 <script>

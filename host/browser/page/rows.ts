@@ -1,8 +1,9 @@
-import { namesOf, parentOf, readableValue, shortened, TEXT_FIELDS } from "./elements.ts"
+import { isButton, namesOf, parentOf, readableValue, shortened, TEXT_FIELDS } from "./elements.ts"
 
 /** What is to be read on a control, and in the row of a list or table that it stands in. */
 
 const BUTTONS = "button, [role=button], [type=button], [type=submit]"
+const BAR_BUTTONS = "[role^=menuitem], :is(a, div, span):is([class*=btn i], [class*=button i])"
 /** What stands in them was typed or chosen there. */
 const HOLDERS = `${TEXT_FIELDS}, select, [role=combobox]`
 const ROWS = "tr, li, article, [role=row], [role=listitem]"
@@ -25,7 +26,7 @@ export function rowAround(element: Element, alike: readonly Element[]): Element 
 
 /** What a button is about that stands in no row: the words in the nearest box that has any beside those of buttons. */
 export const matterOf = (element: Element, known = new Map<Element, string>()): string =>
-  element.matches(BUTTONS) ? wordsAround(element, known) : ""
+  isButton(element) ? wordsAround(element, known) : ""
 
 /** Each box is read only once: a hundred buttons may stand beside a large drawing. */
 function wordsAround(element: Element, known: Map<Element, string>): string {
@@ -33,10 +34,17 @@ function wordsAround(element: Element, known: Map<Element, string>): string {
   // What lies below a bar of buttons is not about them.
   if (!box || box === document.body || element.matches("header, nav")) return ""
   if (!known.has(box)) {
-    const texts = [...readTexts(box, false).keys()]
+    const texts = [...readTexts(box, false)].flatMap(([text, holder]) => (tellsOf(box, holder) ? text : []))
     known.set(box, texts.some(lettersOf) ? shortened(texts.join(" "), 100) : wordsAround(box, known))
   }
   return known.get(box)!
+}
+
+/** What can't be seen may be about somebody else, and the other buttons of a bar are about nobody. */
+function tellsOf(box: Element, holder: Element): boolean {
+  const button = holder.closest(BAR_BUTTONS)
+  const isOnButton = button !== null && button !== box && box.contains(button)
+  return !isOnButton && holder.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 }
 
 /** From the box inwards; null where the element is not in it. */

@@ -38,8 +38,7 @@ export async function readPages(
   const document = await openPdfText(readWhole(file)).catch(refuseLocked)
   try {
     const wanted = new Set(parsePages(spec, document.numPages))
-    // A table can go on from the page before.
-    const needed = new Set([...wanted].flatMap((page) => (page > 1 ? [page - 1, page] : [page])))
+    const needed = new Set([...wanted].flatMap(withPagesBefore))
     let last: Promise<PageBefore | undefined> | undefined
     const read = await severalAtOnce([...needed], (page) => {
       const found = readPage(document, page, joinsLines, needed.has(page - 1) ? last : undefined)
@@ -56,6 +55,14 @@ export async function readPages(
     await document.loadingTask.destroy()
   }
 }
+
+/** A table can go on from pages before, of which only the first has its heading. */
+const withPagesBefore = (page: number): readonly number[] => {
+  const first = Math.max(1, page - PAGES_BEFORE)
+  return Array.from({ length: page - first + 1 }, (_, index) => first + index)
+}
+
+const PAGES_BEFORE = 20
 
 const NOT_READ = "[This page could not be read. Look at its picture, which convert_document saves.]"
 

@@ -31,6 +31,7 @@ function areasAddedBy(formula: string): readonly string[] {
   // Conditions such as --(A2:A9="x") stand in brackets of their own.
   return [...formula.replace(/(?<![\w.])\([^()]*\)/g, "").matchAll(ADDS)].flatMap(([, name = "", list = ""]) => {
     const given = list.split(",").map((part) => part.trim())
+    if (/^SUBTOTAL$/i.test(name) && /^(?:10)?[23]$/.test(given[0]!)) return [] // only counts
     // Of these, only one area is added, and the others are searched.
     if (/IFS$/i.test(name)) return given.slice(0, 1)
     return /IF$/i.test(name) ? [given[2] ?? given[0]!] : given

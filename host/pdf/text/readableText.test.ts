@@ -40,28 +40,6 @@ const cases: [string, PdfTextRun[], string][] = [
     "paid 4.2<sup>3</sup> million, 10<sup>24</sup>",
   ],
   [
-    "a single amount has a column of its own",
-    page(
-      [
-        [0, "Sale"],
-        [100, "80.00"],
-      ],
-      [
-        [0, "Rent"],
-        [160, "900.00"],
-      ],
-      [
-        [0, "Gift"],
-        [100, "35.00"],
-      ],
-      [
-        [0, "Sale"],
-        [100, "12.00"],
-      ],
-    ),
-    "Sale | 80.00 |\nRent |  | 900.00\nGift | 35.00 |\nSale | 12.00 |",
-  ],
-  [
     "figures stay in their columns where cells are empty",
     page(
       [
@@ -466,6 +444,22 @@ test.each<[string, PdfTextRun[], string]>([
       ],
     ),
     "Members\nAnn 12.00\nEve 35.00",
+  ],
+  [
+    "but not in one of its own, which begins with a full row",
+    page(
+      [
+        [0, "1"],
+        [60, "Plans"],
+        [165, "May"],
+        [235, "June"],
+      ],
+      [
+        [0, "2"],
+        [60, "Money"],
+      ],
+    ),
+    "1 Plans May June\n2 Money",
   ],
 ])("a table goes on on the next page %s", (_, next, text) => {
   assert.equal(readableText(next, false, readableText(book)).text, text)

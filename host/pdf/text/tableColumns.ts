@@ -32,8 +32,13 @@ export function tablesIn(lines: readonly TextLine[], before?: PageBefore): PageT
 function columnsGoingOn(row: TextLine, lines: readonly TextLine[], before: PageBefore): readonly Column[] | undefined {
   // The last row can have a name alone.
   const last = bodyOf(before.lines, lines).slice(-2)
-  if (!hasCells(row) || !last.some((line) => before.rows.has(line))) return undefined
-  return before.columns.findLast((columns) => row.words.every((word) => columns.some((column) => isIn(word, column))))
+  const isAlike = (line: TextLine) => before.rows.has(line) && Math.abs(line.size - row.size) < 0.05 * row.size
+  if (!hasCells(row) || !last.some(isAlike)) return undefined
+  const columns = before.columns.findLast((some) =>
+    row.words.every((word) => some.some((column) => isIn(word, column))),
+  )
+  // A full row tells them itself.
+  return columns && !isFull(row, columns) ? columns : undefined
 }
 
 /** From top to bottom, without what stands on both pages, but for their numbers. */
@@ -44,8 +49,9 @@ const bodyOf = (lines: readonly TextLine[], others: readonly TextLine[]): readon
 
 const edgeOf = ({ words }: TextLine): string => joined(words).replace(/\d+/g, "").trim()
 
-const headedBy = ({ words }: TextLine, columns: readonly Column[]): (readonly Column[])[] =>
-  columns.every((column) => words.some((word) => isIn(word, column))) ? [columns] : []
+/** Whether it has a cell in each, as a heading has. */
+const isFull = ({ words }: TextLine, columns: readonly Column[]): boolean =>
+  columns.every((column) => words.some((word) => isIn(word, column)))
 
 function tablesOn(lines: readonly TextLine[]): PageTables {
   const tables: PageTables = { rows: new Map(), columns: [] }
@@ -99,7 +105,7 @@ function addRows(tables: PageTables, block: readonly TextLine[], hasHighRows: bo
     if (!columns) continue
     if (columns.length === 0) return !hasHighRows
     if (hasHighRows && table.some(({ line }) => !hasCells(line) && isAcross(line, columns))) return false
-    tables.columns.push(...headedBy(full[0]!, columns))
+    if (full.some((line) => isFull(line, columns))) tables.columns.push(columns)
     const hasGaps = full.some(({ words }) => columns.some((column) => !words.some((word) => isIn(word, column))))
     for (const { pieces, line } of table) {
       if (line.x1 <= columns[1]!.x0) continue
@@ -168,7 +174,7 @@ function rowsWithLateCells(block: readonly TextLine[], later: readonly TextLine[
       rows.set(pieces[0]!, rowOf([...line.words, ...others], columns))
     }
     addLateHeadings(rows, drawn, later)
-    return { rows, columns: headedBy(full[0]!, columns) }
+    return { rows, columns: full.some((line) => isFull(line, columns)) ? [columns] : [] }
   }
   return undefined
 }
@@ -270,8 +276,6 @@ const inOne = (pieces: readonly TextLine[]): TextLine => ({
 
 const FEW = 4
 
-const isFigure = ({ text }: LineWord): boolean => /^[-+−]?\p{Sc}?\d[\d.,'’]*\p{Sc}?$|^\p{Sc}$/u.test(text)
-
 /** Nothing when the lines have none in common, as in a text that fills its lines; none when nobody could tell them. */
 function columnsOf(lines: readonly TextLine[]): readonly Column[] | undefined {
   const strips: Column[] = []
@@ -314,11 +318,10 @@ function columnsOf(lines: readonly TextLine[]): readonly Column[] | undefined {
     return areOne
   })
   if (!isClear) return []
-  // One wide line of a text would put its own words into columns. Only a figure can be alone in one, behind other columns.
-  const isShared = columns.every((column, index) => {
+  // One wide line of a text would put its own words into columns.
+  const isShared = columns.every((column) => {
     const filled = lines.filter((line) => isFilled(column, line))
-    const canBeAlone = index > 0 && lines.length >= FEW
-    return filled.length > 1 || filled[0] === heading || (canBeAlone && wordsIn(column, filled[0]!).every(isFigure))
+    return filled.length > 1 || filled[0] === heading
   })
   // Two lines of a text can have blanks in the same place by chance.
   const room = lines.length < FEW ? APART * heading!.size : 0

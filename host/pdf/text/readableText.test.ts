@@ -446,20 +446,15 @@ test.each<[string, PdfTextRun[], string]>([
     "Members\nAnn 12.00\nEve 35.00",
   ],
   [
-    "but not in one of its own, which begins with a full row",
+    "but not in a title, which is larger",
     page(
       [
-        [0, "1"],
-        [60, "Plans"],
-        [165, "May"],
-        [235, "June"],
+        [0, "2", { size: 14 }],
+        [60, "Plans for May", { size: 14 }],
       ],
-      [
-        [0, "2"],
-        [60, "Money"],
-      ],
+      [[0, "We buy a boat."]],
     ),
-    "1 Plans May June\n2 Money",
+    "2 Plans for May\nWe buy a boat.",
   ],
 ])("a table goes on on the next page %s", (_, next, text) => {
   assert.equal(readableText(next, false, readableText(book)).text, text)

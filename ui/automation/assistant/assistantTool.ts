@@ -116,9 +116,8 @@ export function modelNamed(
   if (!answering) return model
   const rows = menuModels(state)
   const own = [answering, ...rows].find((row) => isSameModel(model, row, state))
-  // An id isn't rewritten where the same model goes on answering.
-  if (there.includes(model) && (own ?? answering) === answering) return model
   if (own) return own.id
+  if (there.includes(model)) return model
   const named = rows.slice(0, NAMED_MODELS).map(({ id, name }) => `${name} (${id})`)
   const more = rows.length > NAMED_MODELS ? `, and ${rows.length - NAMED_MODELS} more. ${way}` : "."
   throw new Error(

@@ -69,7 +69,8 @@ export function buildRoutine(
   const cleared = textsIn(args, "clear")
   const kept = existing ? withoutCleared(existing, cleared) : {}
   const schedule = givenSchedule(args.schedule, existing && { ...existing.schedule, endAt: kept.end_at })
-  const model = given("model") && modelNamed(given("model"), state, { there: [existing?.model] })
+  const isNewModel = given("model") && given("model") !== existing?.model
+  const model = isNewModel && modelNamed(given("model"), state, { there: [existing?.model] })
   const effort = given("effort") ? effortNamed(given("effort")) : existing?.effort
   const engine = given("engine") ? engineNamed(given("engine"), state) : existing?.engine
   const project = given("project") ? resolveProjectRef(state, given("project")) : undefined

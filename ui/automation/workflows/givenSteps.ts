@@ -169,10 +169,11 @@ const buildHelper = (
   instructions: textIn(given, "instructions") || former?.instructions || "",
 })
 
-/** Left out, it stays what it was. */
+/** Left out, or sent back as it was listed, it stays what it was. */
 function modelOf(given: JsonRecord, models: Models, former = ASSISTANT_DEFAULT_MODEL): string {
   const reference = textIn(given, "model")
-  return reference ? modelNamed(reference, useAppStore.getState(), { there: [former, ...models] }) : former
+  if (!reference || models.includes(reference)) return reference || former
+  return modelNamed(reference, useAppStore.getState(), { there: [former, ...models] })
 }
 
 /** All of them, or those that a step of another type has too. */

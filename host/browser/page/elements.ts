@@ -144,7 +144,9 @@ function textBeside(element: Element): string {
   const ids = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? []
   const root = element.getRootNode() as Document | ShadowRoot
   const named = ids.map((id) => root.getElementById?.(id)).filter((label) => label != null)
-  const labels = named.length > 0 ? named : [...((element as HTMLInputElement).labels ?? [])]
+  // The browser looks through the whole page for them.
+  const mayHaveLabels = element.id !== "" || element.closest("label") !== null
+  const labels = named.length > 0 ? named : [...((mayHaveLabels && (element as HTMLInputElement).labels) || [])]
   return labels.map((label) => ownText(label)).join(" ")
 }
 

@@ -125,9 +125,9 @@ function elementNow(known: Known): Element | undefined {
   const pairs = known.among.flatMap((one) =>
     there.flatMap((now) => {
       const isSame = now.element === one.element
-      const isAlone = one.leading.length === 0 || (one.depth === 0 && isItself(one, now))
       const isLed = one.leading.some((text) => now.texts.has(text))
-      if (!saysSame(one, now) || !(isLed || (isSame && isAlone))) return []
+      const isAlone = isSame && (one.leading.length === 0 || (one.depth === 0 && isItself(one, now)))
+      if (!(isLed || isAlone) || !saysSame(one, now)) return []
       const kept = one.telling.filter((text) => now.texts.has(text)).length
       // Among equals the element itself.
       return { one, element: now.element, rank: kept / (one.telling.length + now.texts.size) + (isSame ? 0.01 : 0) }

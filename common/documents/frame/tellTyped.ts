@@ -30,12 +30,12 @@ function noteBefore(): void {
 function noteTyped(event: Event): void {
   const field = event.composedPath()[0] as Element // only scripts send it to anything else
   if (event.isTrusted && field.matches(TEXT_FIELD)) typedIn.add(field)
-  tellSoon()
+  tell()
 }
 
-/** Once the page has done its part, and the keyboard has arrived where it goes. */
+/** Once the page has stored an entry and put the keyboard back, which many do a moment later. */
 function tellSoon(): void {
-  setTimeout(tell)
+  setTimeout(tell, 300)
 }
 
 function tell(): void {
@@ -52,9 +52,9 @@ function isTextLeft(): boolean {
     return fields.some((field) => !["", before.get(field)].includes(textOf(field)))
   }
   // The page has drawn them anew, and nothing tells which is which. So any text counts that is new in their order.
-  const texts = textFields().map(textOf)
+  const texts = textFields().map(textOf).filter(Boolean)
   for (const text of before.values()) if (text === texts[0]) texts.shift()
-  return texts.some(Boolean)
+  return texts.length > 0
 }
 
 const textFields = () => [...document.querySelectorAll(TEXT_FIELD)]

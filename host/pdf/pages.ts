@@ -62,7 +62,7 @@ const withPagesBefore = (page: number): readonly number[] => {
   return Array.from({ length: page - first + 1 }, (_, index) => first + index)
 }
 
-const PAGES_BEFORE = 20
+const PAGES_BEFORE = 10
 
 const NOT_READ = "[This page could not be read. Look at its picture, which convert_document saves.]"
 

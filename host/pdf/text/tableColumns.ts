@@ -7,7 +7,7 @@ import { APART, areNextLines, hasCells, type LineWord, type TextLine } from "./t
 interface PageTables {
   /** As they are read, by their lines; "" for lines that are read as a part of one before. */
   readonly rows: Map<TextLine, string>
-  /** Those of each table that has a heading for all of them. */
+  /** Those of each table that has a row with a cell in each, such as its heading. */
   readonly columns: (readonly Column[])[]
 }
 
@@ -18,15 +18,20 @@ export interface PageBefore extends PageTables {
 
 /** All tables of a page. */
 export function tablesIn(lines: readonly TextLine[], before?: PageBefore): PageTables {
+  const own = tablesOn(lines)
   const [row] = before ? bodyOf(lines, before.lines) : []
-  const columns = before && row && columnsGoingOn(row, lines, before)
-  if (!columns) return tablesOn(lines)
+  const columns = before && row && !isHeading(row, own) && columnsGoingOn(row, lines, before)
+  if (!columns) return own
   // It is read as if its heading stood here too.
   const words = columns.map((column, index) => ({ ...column, text: `${index}`, gap: " ", isApart: index > 0 }))
   const heading = { ...row, words, y: row.y + row.size / 4 }
   const tables = tablesOn(lines.toSpliced(lines.indexOf(row), 0, heading))
-  return tables.rows.get(heading) === words.map(({ text }) => text).join(" | ") ? tables : tablesOn(lines)
+  return tables.rows.get(heading) === words.map(({ text }) => text).join(" | ") ? tables : own
 }
+
+/** Of a table that this page has itself. */
+const isHeading = (row: TextLine, { rows, columns }: PageTables): boolean =>
+  Boolean(rows.get(row)) && !/\d/.test(joined(row.words)) && columns.some((some) => isFull(row, some))
 
 /** Those of a table with which the page before ends, when the first row of this one fits into them. */
 function columnsGoingOn(row: TextLine, lines: readonly TextLine[], before: PageBefore): readonly Column[] | undefined {
@@ -41,9 +46,10 @@ function columnsGoingOn(row: TextLine, lines: readonly TextLine[], before: PageB
   return columns && !isFull(row, columns) ? columns : undefined
 }
 
-/** From top to bottom, without what stands on both pages, but for their numbers. */
+/** From top to bottom, without page numbers and what stands on both pages. */
 const bodyOf = (lines: readonly TextLine[], others: readonly TextLine[]): readonly TextLine[] =>
   lines
+    .filter((line) => hasCells(line) || /\p{L}/u.test(edgeOf(line)))
     .filter((line) => !others.some((other) => Math.abs(other.y - line.y) < 1 && edgeOf(other) === edgeOf(line)))
     .sort((one, other) => other.y - one.y)
 

@@ -152,11 +152,11 @@ test("what somebody types while the agent fills in a slow spreadsheet arrives wh
   await openOffice(desktop, "Busy.fods", SHEET)
   await display.run("xdotool", "key", "--delay", "40", "Down", "Down", "Down", "Down")
   const program = await display.run("xdotool", "getwindowpid", await display.window("Busy"))
-  const slowly = display.start("sh", "-c", SLOW, "sh", program)
   const prices = ["B5", "B6", "B7", "B8"].map((name) => ({ type: "set_value", name, text: "12" }))
   const acting = act(prices, { window: "Busy", allow_mouse: true })
   const pill = () => display.run("xdotool", "search", "--onlyvisible", "--name", "using your mouse")
   await vi.waitFor(pill, { timeout: 60_000, interval: 50 })
+  const slowly = display.start("sh", "-c", SLOW, "sh", program)
   await wait(1500)
   const words = "thequickbrownfoxjumpsoverthelazydog"
   await display.run("/usr/bin/python3", join(root, "test/desktop/keyboard.py"), words)

@@ -243,6 +243,7 @@ test("a number and a place stand for whom they stood for in the picture", async 
 const changes: readonly [name: string, requests: string, pressed: string][] = [
   ["somebody comes in under the same day", "Today/Ann, /Ben, /Cem to Today/Zoe, /Ann, /Ben, /Cem", "Ann"],
   ["somebody takes the place of another one", "<small>Today/Ann, /Ben to <small>Today/Zoe, /Ben", ""],
+  ["the next page comes", "Ann/Graz, Ben/Linz to Zoe/Graz, Cem/Wien", ""],
   ["one becomes two", "Acme/Ann to Acme/Zoe, Acme/Ann", "Acme Ann"],
   ["rows that are buttons move", "Ann, Ben, Cem to Zoe, Ann, Ben", "Ann"],
   ["the order changes under its numbers", "1st/Ann, 2nd/Ben to 1st/Ben, 2nd/Ann", "2nd Ann"],

@@ -61,8 +61,12 @@ const markedIn = (field: HTMLElement) => (field === focusedField() ? (getSelecti
 
 const textIn = (field: HTMLElement) => (isField(field) ? field.value : shownText(field))
 
+/** An input, or a low editor, as for a title, that has no second line. */
 const isOneLine = (field: HTMLElement) =>
-  field instanceof HTMLInputElement || field.clientHeight < 3 * Number.parseFloat(getComputedStyle(field).fontSize)
+  field instanceof HTMLInputElement ||
+  (field.isContentEditable &&
+    !/\n./s.test(shownText(field)) &&
+    field.clientHeight < 3 * Number.parseFloat(getComputedStyle(field).fontSize))
 
 const isInParts = ({ type }: Field) => /^(?:date|month|time|week)/.test(type)
 

@@ -323,7 +323,7 @@ test("the menus of a text editor work in the background, also once it has a seco
 test("a text for one of two files goes into that one, though the other's name ends with the same", async (context) => {
   needs(context, ["mousepad"])
   const { display, done } = await openDesktop(context)
-  const files = ["offer.txt", "small offer.txt"].map((name) => join(display.folder, name))
+  const files = ["offer.txt", "small offer.txt", "offer.txt2"].map((name) => join(display.folder, name))
   for (const file of files) {
     await writeFile(file, "")
     display.start("mousepad", "--opening-mode=window", file)
@@ -338,7 +338,7 @@ test("a text for one of two files goes into that one, though the other's name en
   )
   await vi.waitFor(async () => {
     const texts = await Promise.all(files.map((file) => readFile(file, "utf8")))
-    assert.deepEqual(texts, ["100", ""])
+    assert.deepEqual(texts, ["100", "", ""])
   })
 })
 

@@ -240,7 +240,7 @@ export class Targets {
       const wayOn =
         menus.length > 0
           ? " — the entries of its open menu can be clicked by x and y, as a picture shows them"
-          : isCellName(controlName(step)) && usable.some(({ type, name }) => type === "table cell" && isCellName(name))
+          : /^[a-z]{1,3}\d+$/i.test(controlName(step) ?? "") && window.title.endsWith("LibreOffice Calc")
             ? " — a cell that is out of sight has to be brought into view with a `scroll` step first"
             : ""
       throw new Error(`no control is called "${controlName(step)}" in ${window.title}${wayOn}`)
@@ -269,8 +269,6 @@ export class Targets {
 }
 
 const controlName = (step: JsonRecord) => [step.name, step.name_contains, step.automation_id].map(asText).find(Boolean)
-
-const isCellName = (name: string | undefined) => /^[a-z]{1,3}\d+$/i.test(name ?? "")
 
 const lower = (value: unknown) => asText(value).trim().toLowerCase()
 

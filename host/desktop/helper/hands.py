@@ -1,5 +1,6 @@
 """The real mouse and keyboard, and the watch for the user who takes them back."""
 import collections
+import contextlib
 import threading
 import time
 
@@ -17,6 +18,7 @@ import keeping
 import windows
 from keyboard import Keyboard, keysym_of
 from lines import say
+from reading import frame_of
 from windows import display, root
 
 BUTTONS = {"left": 1, "middle": 2, "right": 3, "up": 4, "down": 5, "wheelLeft": 6, "wheelRight": 7}
@@ -217,6 +219,11 @@ def come_back(is_behind):
             close(menu, keys)
         if hwnd and is_behind:
             front.give_back(hwnd)
+            # Until LibreOffice has answered once, keys for one of its windows go to the one that it had in front before.
+            with contextlib.suppress(GLib.Error, RuntimeError):
+                frame, _ = frame_of(windows.require(hwnd))
+                if frame:
+                    frame.get_state_set()
     finally:
         if keys:
             keys.give_back(but=escape())  # which is meant for the steps

@@ -9,7 +9,7 @@ import {
   hasHand,
   NotFound,
 } from "./elements.ts"
-import { findKnown, forgetIds, type Known, know } from "./known.ts"
+import { findKnown, type Known, know, passIdsOn } from "./known.ts"
 import type { PageAnswer } from "./requests.ts"
 
 /** What can be pressed where, for steps that name a place. */
@@ -18,7 +18,7 @@ const MAX_PLACES = 600
 
 /** Keeps what a picture shows. */
 export function rememberPlaces(): PageAnswer {
-  forgetIds()
+  passIdsOn()
   globals.__pmrPlaces = know(controlsInView())
   return { ok: true }
 }

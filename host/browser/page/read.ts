@@ -13,7 +13,7 @@ import {
   tagOf,
 } from "./elements.ts"
 import { selectAll } from "./find.ts"
-import { forgetIds, type Known, know } from "./known.ts"
+import { type Known, know, passIdsOn } from "./known.ts"
 import type { BrowserMark, PageAnswer } from "./requests.ts"
 
 const DEFAULT_CHARS = 30_000
@@ -24,7 +24,7 @@ const MAX_ELEMENTS = 200
 const MAX_FRAMES = 10
 
 export function readScript(mode: unknown, selector: string | undefined, maxChars: unknown): PageAnswer {
-  forgetIds()
+  passIdsOn()
   const root = selector ? rootOf(selector) : null
   if (mode === "links") return withSigns(root ?? document, readLinks)
   if (mode === "elements") return readElements(root ?? document)

@@ -61,12 +61,11 @@ const markedIn = (field: HTMLElement) => (field === focusedField() ? (getSelecti
 
 const textIn = (field: HTMLElement) => (isField(field) ? field.value : shownText(field))
 
-/** An input, or a low editor, as for a title, that has no second line. */
-const isOneLine = (field: HTMLElement) =>
-  field instanceof HTMLInputElement ||
-  (field.isContentEditable &&
-    !/\n./s.test(shownText(field)) &&
-    field.clientHeight < 3 * Number.parseFloat(getComputedStyle(field).fontSize))
+function isOneLine(field: HTMLElement): boolean {
+  const { fontSize, paddingTop, paddingBottom } = getComputedStyle(field)
+  const height = field.clientHeight - Number.parseFloat(paddingTop) - Number.parseFloat(paddingBottom)
+  return field instanceof HTMLInputElement || (!/\n./s.test(textIn(field)) && height < 2 * Number.parseFloat(fontSize))
+}
 
 const isInParts = ({ type }: Field) => /^(?:date|month|time|week)/.test(type)
 

@@ -58,9 +58,7 @@ class Focus(typing.NamedTuple):
     def is_marked(self):
         """Together with other cells or paragraphs."""
         if self.sheet:
-            # Of all cells of a sheet it says that they are none.
-            is_alone = Atspi.Selection.get_n_selected_children(self.sheet) == 1
-            return Atspi.Selection.is_child_selected(self.sheet, self.index) and not is_alone
+            return Atspi.Selection.is_child_selected(self.sheet, self.index)
         if self.item.get_role_name() != "paragraph":
             return False
         around = children(self.item.get_parent(), first=max(0, self.item.get_index_in_parent() - 1), most=3)

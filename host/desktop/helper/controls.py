@@ -25,6 +25,7 @@ MAX_DESELECTED = 50
 MAX_HOLDERS = 8
 MAX_WORDS = 60
 NUMBER_S = 1
+CELL_NAME = re.compile(r"[A-Z]{1,3}\d+")
 NUMBER = re.compile(r"([-+]?\d+(?:[.,]\d+)?)\s*(\D*)")
 UNITS_MM = {"mm": 1, "cm": 10, "m": 1000, '"': 25.4, "″": 25.4, "in": 25.4, "inch": 25.4, "pt": 25.4 / 72, "pc": 25.4 / 6}
 
@@ -237,9 +238,19 @@ def caret_in(hwnd):
     return (texts[-1], Atspi.Text.get_caret_offset(texts[-1])) if texts else None
 
 
+def typed_cell(sheet):
+    """The name of the cell that is being typed into. Until that is entered, its program tells only what it held before."""
+    document = sheet.get_parent()
+    last = document.get_child_at_index(document.get_child_count() - 1)
+    if not last or last == sheet or not any(has(part, State.FOCUSED) for part in children(last, most=1)):
+        return None
+    name = CELL_NAME.search(last.get_name())  # None for a text box that lies on the sheet
+    return name and name[0]
+
+
 def refuse_typed(sheet, cell=None):
     """To select all there would end the word that the user is typing, and put the rest of it elsewhere."""
-    typed = focusing.typed_cell(sheet)
+    typed = typed_cell(sheet)
     if typed and cell in (None, typed):
         raise RuntimeError(f'nothing was copied: somebody is typing into "{typed}" — copy again once that is entered')
 

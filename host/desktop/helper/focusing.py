@@ -1,16 +1,14 @@
 """Which control of a window gets the keys: the one that its user is in, or what steps have used last."""
-import re
 import time
 import typing
 
 from gi.repository import Atspi, GLib
 
 from reading import ask, frame_of, has_gone, is_sheet, name_of, toolkit_of, walk
-from toolkit import BUTTONS, GUARD_S, State, children, has, text_of
+from toolkit import BUTTONS, GUARD_S, State, has
 import windows
 
 LOOK_S = 3
-CELL_NAME = re.compile(r"[A-Z]{1,3}\d+")
 
 _last_used = None
 
@@ -28,16 +26,6 @@ def all_in(frame):
             yield item
 
 
-def typed_cell(sheet):
-    """The name of the cell that is being typed into. Until that is entered, its program tells only what it held before."""
-    document = sheet.get_parent()
-    last = document.get_child_at_index(document.get_child_count() - 1)
-    if not last or last == sheet or not any(has(part, State.FOCUSED) for part in children(last, most=1)):
-        return None
-    name = CELL_NAME.search(last.get_name())  # None for a text box that lies on the sheet
-    return name and name[0]
-
-
 class Focus(typing.NamedTuple):
     """A control, with the caret and the selection in it."""
 
@@ -46,7 +34,6 @@ class Focus(typing.NamedTuple):
     chosen: Atspi.TextRange | None = None
     sheet: Atspi.Accessible | None = None
     index: int = 0
-    is_typed: bool = False  # into a cell, and not entered yet
 
     def now(self):
         """LibreOffice soon forgets what it has told of a cell, and makes a new object of it."""
@@ -54,20 +41,6 @@ class Focus(typing.NamedTuple):
 
     def sign(self):
         return self.index if self.sheet else self.item
-
-    def is_marked(self):
-        """Together with other cells or paragraphs."""
-        if self.sheet:
-            return Atspi.Selection.is_child_selected(self.sheet, self.index)
-        if self.item.get_role_name() != "paragraph":
-            return False
-        around = children(self.item.get_parent(), first=max(0, self.item.get_index_in_parent() - 1), most=3)
-        return sum(bool(item.get_text_iface()) and Atspi.Text.get_n_selections(item) > 0 for item in around) > 1
-
-    def written(self):
-        """What stands in the cell or paragraph; None elsewhere."""
-        item = self.now()
-        return text_of(item) if self.sheet or item.get_role_name() == "paragraph" else None
 
 
 def in_window(hwnd):
@@ -77,8 +50,7 @@ def in_window(hwnd):
     if not (item := next(found, None)):
         return None
     if is_sheet(item.get_parent()):
-        sheet = item.get_parent()
-        return Focus(item, sheet=sheet, index=item.get_index_in_parent(), is_typed=bool(typed_cell(sheet)))
+        return Focus(item, sheet=item.get_parent(), index=item.get_index_in_parent())
     if not item.get_text_iface():
         return Focus(item)
     chosen = Atspi.Text.get_selection(item, 0) if Atspi.Text.get_n_selections(item) > 0 else None
@@ -105,22 +77,21 @@ def put_caret(item, focus):
             Atspi.Text.add_selection(item, focus.chosen.start_offset, focus.chosen.end_offset)
 
 
-def give_back(focus, hwnd, clicked=None, taken=None):
-    """A click takes it, and the user's next blank would press the button again. Answers whether it was elsewhere."""
+def give_back(focus, hwnd, clicked=None, ends_selection=False):
+    """A click takes it, and the user's next blank would press the button again."""
     try:
         item = focus.now()
-        if focus.sheet and taken:
+        if focus.sheet and ends_selection:
             ask(focus.sheet, "Selection", "ClearSelection")  # Enter would go on within it.
         if windows.active() != hwnd or has(item, State.FOCUSED) or has_gone(item):
-            return False
-        taken = taken or in_window(hwnd)
+            return
+        taken = in_window(hwnd)
         if takes_focus(item):
             put_caret(item, focus)
         if taken and taken.item.get_role_name() not in BUTTONS:
             note_use(taken, hwnd, clicked, focus)
-        return True
     except (GLib.Error, RuntimeError):
-        return False  # It has gone with the click, or its program is busy.
+        pass  # It has gone with the click, or its program is busy.
 
 
 def note_use(focus, hwnd, handle, before=None):
@@ -128,11 +99,7 @@ def note_use(focus, hwnd, handle, before=None):
     global _last_used
     # Behind others, a program does not tell of its focus.
     before = before or (in_window(hwnd) if windows.active() == hwnd else None)
-    _last_used = focus, hwnd, handle, before, before and before.written(), windows.used_at(hwnd)
-
-
-def is_used(hwnd):
-    return bool(_last_used) and _last_used[1] == hwnd
+    _last_used = focus, hwnd, handle, before and before.sign(), windows.used_at(hwnd)
 
 
 def forget_use():
@@ -142,17 +109,15 @@ def forget_use():
 
 def put_on_last_used(hwnd, click):
     """For keys that name no control, unless the user has gone elsewhere in the window. Answers what had it before."""
-    if not is_used(hwnd):
+    if not _last_used or _last_used[1] != hwnd:
         return None
-    focus, _, handle, users, written, used_at = _last_used
+    focus, _, handle, sign, used_at = _last_used
     before = in_window(hwnd)
+    is_untouched = before and (windows.used_at(hwnd) == used_at if sign is None else before.sign() == sign)
     try:
-        is_untouched = before and (before.sign() == users.sign() if users else windows.used_at(hwnd) == used_at)
-        # Whoever has written on, and is in the next cell or paragraph by that, has not gone there for the steps.
-        is_untouched = is_untouched or (before and users and users.written() != written and not before.is_marked())
         item = focus.now()
     except GLib.Error:
-        return None  # One of them has gone.
+        return None  # Its sheet has gone.
     if not is_untouched or has_gone(item) or has(item, State.FOCUSED):
         return None
     if not takes_focus(item):

@@ -35,7 +35,6 @@ _watch = None
 has_user = True  # A machine has none.
 _users_window = 0  # that was in front when steps took mouse and keyboard
 _users_focus = None  # and its window, where steps have gone elsewhere in that
-_left_at = None  # the same, and where steps have left it instead of going back there
 _left_open = []  # menus, by the last steps that had them
 _kept = None  # keys that the user presses while such a menu is open
 _steps_window = 0  # that is in front meanwhile
@@ -168,10 +167,10 @@ def take(hwnd):
     return not is_users()
 
 
-def release():
+def release(stays=False):
     """
-    Lets go of everything, watches no longer, and brings the user's window back, and the focus in that. An open menu would go
-    with that, and is left for the next steps until the user presses a key.
+    Lets go of everything, watches no longer, and brings the user's window back. In that the focus goes back too, unless it
+    stays for the next steps. An open menu would go with that, and is left for them until the user presses a key.
     """
     global _kept, _left_open, _steps_window, _users_focus, _watch
     _watch, ended = None, _watch
@@ -181,9 +180,8 @@ def release():
         if ended:
             ended.end()
             _left_open = [menu["hwnd"] for menu in windows.open_menus()]
-        if focused and not _left_open:
-            with contextlib.suppress(GLib.Error, RuntimeError):  # Its program may be busy.
-                give_focus_back(*focused, has_halted=bool(ended) and ended.has_halted)
+        if focused and not _left_open and not stays:
+            focusing.give_back(*focused, ends_selection=True)
     finally:
         _kept = ended.keys if ended else _kept
         if ended and _left_open and not ended.has_halted:
@@ -192,17 +190,6 @@ def release():
             GLib.timeout_add(CHECK_MS, wait_for_key)
         elif ended or not left_open():
             come_back(is_behind=bool(ended) or windows.active() == _steps_window)
-
-
-def give_focus_back(focus, hwnd, has_halted):
-    """The next steps find their place again. What they could not find stays for them, unless the user's keys would go there."""
-    global _left_at
-    taken = focusing.in_window(hwnd) if windows.active() == hwnd else None
-    is_more = taken and (taken.is_typed or taken.is_marked())
-    _left_at = (focus, hwnd, taken.sign()) if is_more and not has_halted else None
-    if not _left_at and focusing.give_back(focus, hwnd, taken=taken) and focus.is_typed:
-        tap(codes_of(["F2"]))  # They go on with their entry, and not over it.
-        windows.settle(hwnd)
 
 
 def left_open():
@@ -255,8 +242,7 @@ def close(menu, keys):
 
 def send(kind, detail=0, **place):
     global _last_sent
-    if not is_users():
-        focusing.forget_use()
+    focusing.forget_use()
     if _watch and kind in (X.KeyPress, X.KeyRelease):
         _watch.own_keys.append((kind, detail))
     xtest.fake_input(display, kind, detail, **place)
@@ -314,9 +300,7 @@ def press(hwnd, keys, repeat):
 
 
 def aim_keys(hwnd):
-    """Has the next ones go to what steps have used last. Answers whether the user leaves the keyboard for that."""
-    if focusing.is_used(hwnd) and not is_keyboard_free(hwnd):
-        return False
+    """Has the next ones go to what steps have used last."""
 
     def click_on(handle):
         controls.prepare_next_click(handle)
@@ -325,7 +309,6 @@ def aim_keys(hwnd):
 
     if focused := focusing.put_on_last_used(hwnd, click_on):
         keep_focus(hwnd, focused)
-    return True
 
 
 def keep_focus(hwnd, focused=None):
@@ -334,8 +317,7 @@ def keep_focus(hwnd, focused=None):
     window = windows.active() if is_users() else _users_window
     if hwnd == window and not _users_focus:
         focused = focused or focusing.in_window(hwnd)
-        is_left = focused and _left_at and _left_at[1:] == (hwnd, focused.sign())
-        _users_focus = focused and (_left_at[0] if is_left else focused, hwnd)
+        _users_focus = focused and (focused, hwnd)
 
 
 def has_halted():

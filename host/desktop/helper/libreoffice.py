@@ -10,7 +10,6 @@ LOOK_S = 0.5
 
 class LibreOffice(Toolkit):
     minds_clicks = True
-    works_at_caret = True
 
     def press(self, item, click):
         is_button = item.get_role_name() != "menu" and actions_of(item)[0] == "click"

@@ -6,7 +6,6 @@ from gi.repository import Atspi, GLib
 
 import acting
 from controls import USES, behind_front, control, described, handles, item_of, named, openers, program_of, select
-import focusing
 import hands
 import keeping
 from reading import ask, desktop, frame_of, has_gone, is_sheet, name_of, toolkit_of, walk
@@ -70,17 +69,12 @@ def use(handle, pattern):
         found = ((entry, entry.get_role_name(), entry.get_state_set(), place, False) for entry in entries)
         return told(found, handle, pattern)
     is_taking = takes_keyboard(handle, pattern)
-    is_aimed = pattern in ("focus", "selectionitem")
-    item, hwnd, *_ = handles.get(handle, (None, None))
-    aims = bool(item) and not is_aimed and focusing.is_used(hwnd) and toolkit_of(item).works_at_caret
-    moves_caret = is_aimed or aims
+    moves_caret = pattern in ("focus", "selectionitem")
     if is_taking and not hands.is_keyboard_free(handles[handle][1] if moves_caret else None):
         return None
     with keeping.Keys() if is_taking and not hands.keeps_keys() else contextlib.nullcontext():
         if pattern == "selectionitem" and is_sheet(item_of(handle).get_parent()):
             hands.keep_focus(handles[handle][1])
-        elif aims:
-            hands.aim_keys(handles[handle][1])
         entries = use_now(handle, pattern)
     return told(entries, handle, pattern)
 

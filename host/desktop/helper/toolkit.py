@@ -84,7 +84,6 @@ class Toolkit:
     takes_texts = False  # also in number fields
     closes_by_press = False  # Its menus pass over keys that are sent to them alone.
     calls_tips_menus = False
-    works_at_caret = False  # What a button or a menu does, as "Bold", is done there.
 
     def may_freeze(self, is_answered):
         """Whether a dialog that has come of a request stops the program at the next key."""

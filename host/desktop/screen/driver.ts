@@ -123,18 +123,16 @@ export interface ScreenDriver {
    */
   take(hwnd: number): Promise<boolean>
   /**
-   * Lets go of every key and button, and brings the window back to the front that the user had there, and the focus in
-   * that. A menu that is still open stays for the next steps: the user's next key closes it, and is typed in their window.
+   * Lets go of every key and button, and brings the window back to the front that the user had there. In that the focus
+   * goes back too, unless it `stays` for the next steps. So does a menu that is still open: the user's next key closes it,
+   * and is typed in their window.
    */
-  release(): Promise<void>
+  release(stays: boolean): Promise<void>
   move(x: number, y: number): Promise<void>
   button(button: Button, isDown: boolean): Promise<void>
   click(button: Button | Wheel, count: number, modifiers: readonly string[]): Promise<void>
-  /**
-   * Before keys that name no control: they are for what steps have used last, also where that took no focus. Answers false
-   * while the user is typing in that window, unless steps have the keyboard.
-   */
-  aimKeys(hwnd: number): Promise<boolean>
+  /** Before keys that name no control: they are for what steps have used last, also where that took no focus. */
+  aimKeys(hwnd: number): Promise<void>
   /** In the user's own window, what has the focus now gets it back after the steps. */
   keepFocus(hwnd: number): Promise<void>
   press(hwnd: number, keys: readonly string[], repeat: number): Promise<void>

@@ -99,7 +99,7 @@ test("each value for a spreadsheet lands in its own cell, and an empty one empti
 test("a sheet that is copied, and a tab that is clicked behind its user's back, leave the spreadsheet usable", async (context) => {
   needs(context, OFFICE)
   const desktop = await openDesktop(context)
-  const file = await openOffice(desktop, "Sheets.fods", SHEET)
+  await openOffice(desktop, "Sheets.fods", SHEET)
   const options = { window: "Sheets", allow_mouse: true }
   await desktop.display.run("xdotool", "key", "--delay", "40", "Right", "Down", "Down", "Down")
   // The user's next word belongs into their own cell, and not over a heading.
@@ -115,8 +115,6 @@ test("a sheet that is copied, and a tab that is clicked behind its user's back, 
   await desktop.display.run("xdotool", "key", "--delay", "40", "A", "n")
   const [refused] = await desktop.act([{ type: "copy", all: true }], options)
   assert.include(refused?.error, 'somebody is typing into "B4"')
-  // It is for the heading, which the agent has used last, and not for the user's cell.
-  await desktop.done([{ type: "click", name: "Italic" }], options)
   await desktop.display.run("xdotool", "key", "--delay", "40", "n", "a", "Return")
   await desktop.done([{ type: "click", name: "Sheet1" }], options)
   assert.equal((await desktop.read("Sheets", { max: 600 })).B4?.value, "Anna")
@@ -137,7 +135,6 @@ test("a sheet that is copied, and a tab that is clicked behind its user's back, 
   // The next one comes in the same window.
   await desktop.done([{ type: "set_value", name: "A8", text: "Sum" }], options)
   await desktop.display.run("xdotool", "key", "ctrl+s", "sleep", "2", "key", "ctrl+w", "sleep", "1")
-  assert.match(await readFile(file, "utf8"), /<style:text-properties[^>]*font-style="italic"[^>]*font-weight="bold"/)
   await openOffice(desktop, "Next.fods", SHEET)
   await desktop.done([{ type: "press", key: "Down" }], { ...options, window: "Next" })
 })

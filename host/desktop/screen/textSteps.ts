@@ -1,6 +1,6 @@
 import { asText, type JsonRecord } from "../../../common/json.ts"
 import { namesPassword } from "../../credentials/signIns/signInReferences.ts"
-import { type Batch, DOCUMENT } from "./batch.ts"
+import type { Batch } from "./batch.ts"
 import { focusInBar, TELLING_MS } from "./desktop.ts"
 import type { Control, ScreenWindow } from "./driver.ts"
 import { enabled, type Target } from "./targets.ts"
@@ -134,11 +134,7 @@ async function paste(batch: Batch, { window: { hwnd }, control }: Target, text: 
 export async function copyText(batch: Batch, step: JsonRecord): Promise<JsonRecord> {
   const { desktop, driver } = batch
   const target = await batch.aim(step)
-  const { window } = target
-  const isAtCaret = !target.control && !target.point
-  // The user has theirs back between two calls.
-  if (isAtCaret && !step.all && DOCUMENT.test(window.title)) await batch.inPause(() => driver.aimKeys(window.hwnd))
-  const focused = isAtCaret ? await focusedControl(batch, window) : undefined
+  const focused = target.control || target.point ? undefined : await focusedControl(batch, target.window)
   // The focus may seem to have stayed on a button, whose name is not the text that is meant.
   const field = target.control ?? (step.all && !HOLDS_TEXT.includes(focused?.type ?? "") ? undefined : focused)
   if (field?.type === "password text") throw new Error("a password cannot be copied")
@@ -170,9 +166,7 @@ async function enterField(batch: Batch, step: JsonRecord, target: Target): Promi
   if (control?.type === CELL) await batch.driver.keepFocus(target.window.hwnd)
   // One that is written in grows over those beside it, and would take a click that is meant for them.
   if (control?.type === CELL && (await takesFocus(batch, control))) return
-  // All of a sheet is the same from each of its cells, and somebody may be typing into theirs.
-  if (!control && !target.point && step.all && CALC.test(target.window.title)) return
-  if (!control && !target.point) return void (await batch.driver.aimKeys(target.window.hwnd))
+  if (!control && !target.point) return batch.driver.aimKeys(target.window.hwnd)
   // A click would move the caret and end the selection.
   if (control && (await batch.desktop.hasFocus(control))) return
   await batch.point(step, target)

@@ -4,7 +4,7 @@ import typing
 
 from gi.repository import Atspi, GLib
 
-from reading import ask, frame_of, has_gone, is_sheet, name_of, toolkit_of, walk
+from reading import frame_of, has_gone, is_sheet, name_of, toolkit_of, walk
 from toolkit import BUTTONS, GUARD_S, State, has
 import windows
 
@@ -77,12 +77,10 @@ def put_caret(item, focus):
             Atspi.Text.add_selection(item, focus.chosen.start_offset, focus.chosen.end_offset)
 
 
-def give_back(focus, hwnd, clicked=None, ends_selection=False):
+def give_back(focus, hwnd, clicked=None):
     """A click takes it, and the user's next blank would press the button again."""
     try:
         item = focus.now()
-        if focus.sheet and ends_selection:
-            ask(focus.sheet, "Selection", "ClearSelection")  # Enter would go on within it.
         if windows.active() != hwnd or has(item, State.FOCUSED) or has_gone(item):
             return
         taken = in_window(hwnd)

@@ -34,7 +34,7 @@ _last_sent = 0.0
 _watch = None
 has_user = True  # A machine has none.
 _users_window = 0  # that was in front when steps took mouse and keyboard
-_users_focus = None  # and its window, where steps have gone elsewhere in that
+_users_focus = None  # in that window, where steps have used their keys elsewhere
 _left_open = []  # menus, by the last steps that had them
 _kept = None  # keys that the user presses while such a menu is open
 _steps_window = 0  # that is in front meanwhile
@@ -167,10 +167,10 @@ def take(hwnd):
     return not is_users()
 
 
-def release(stays=False):
+def release():
     """
-    Lets go of everything, watches no longer, and brings the user's window back. In that the focus goes back too, unless it
-    stays for the next steps. An open menu would go with that, and is left for them until the user presses a key.
+    Lets go of everything, watches no longer, and brings the user's window back. An open menu would go with that, and stays
+    for the next steps until the user presses a key.
     """
     global _kept, _left_open, _steps_window, _users_focus, _watch
     _watch, ended = None, _watch
@@ -180,8 +180,8 @@ def release(stays=False):
         if ended:
             ended.end()
             _left_open = [menu["hwnd"] for menu in windows.open_menus()]
-        if focused and not _left_open and not stays:
-            focusing.give_back(*focused, ends_selection=True)
+        if focused and not _left_open:
+            focusing.give_back(focused, _users_window)
     finally:
         _kept = ended.keys if ended else _kept
         if ended and _left_open and not ended.has_halted:
@@ -314,10 +314,8 @@ def aim_keys(hwnd):
 def keep_focus(hwnd, focused=None):
     """What has it in the user's window gets it back after the steps."""
     global _users_focus
-    window = windows.active() if is_users() else _users_window
-    if hwnd == window and not _users_focus:
-        focused = focused or focusing.in_window(hwnd)
-        _users_focus = focused and (focused, hwnd)
+    if hwnd == _users_window and not _users_focus:
+        _users_focus = focused or focusing.in_window(hwnd)
 
 
 def has_halted():

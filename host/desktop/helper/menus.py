@@ -8,7 +8,7 @@ import acting
 from controls import USES, behind_front, control, described, handles, item_of, named, openers, program_of, select
 import hands
 import keeping
-from reading import ask, desktop, frame_of, has_gone, is_sheet, name_of, toolkit_of, walk
+from reading import ask, desktop, frame_of, has_gone, name_of, toolkit_of, walk
 from toolkit import CONTROLS, children, expect, parents, pass_over
 import windows
 
@@ -73,8 +73,6 @@ def use(handle, pattern):
     if is_taking and not hands.is_keyboard_free(handles[handle][1] if moves_caret else None):
         return None
     with keeping.Keys() if is_taking and not hands.keeps_keys() else contextlib.nullcontext():
-        if pattern == "selectionitem" and is_sheet(item_of(handle).get_parent()):
-            hands.keep_focus(handles[handle][1])
         entries = use_now(handle, pattern)
     return told(entries, handle, pattern)
 

@@ -123,11 +123,10 @@ export interface ScreenDriver {
    */
   take(hwnd: number): Promise<boolean>
   /**
-   * Lets go of every key and button, and brings the window back to the front that the user had there. In that the focus
-   * goes back too, unless it `stays` for the next steps. So does a menu that is still open: the user's next key closes it,
-   * and is typed in their window.
+   * Lets go of every key and button, and brings the window back to the front that the user had there. A menu that is still
+   * open stays for the next steps: the user's next key closes it, and is typed in their window.
    */
-  release(stays: boolean): Promise<void>
+  release(): Promise<void>
   move(x: number, y: number): Promise<void>
   button(button: Button, isDown: boolean): Promise<void>
   click(button: Button | Wheel, count: number, modifiers: readonly string[]): Promise<void>

@@ -101,12 +101,9 @@ test("a sheet that is copied, and a tab that is clicked behind its user's back, 
   const desktop = await openDesktop(context)
   await openOffice(desktop, "Sheets.fods", SHEET)
   const options = { window: "Sheets", allow_mouse: true }
-  await desktop.display.run("xdotool", "key", "--delay", "40", "Right", "Down", "Down", "Down")
-  // The user's next word belongs into their own cell, and not over a heading.
-  const [, , copied] = await desktop.done(
+  const [, copied] = await desktop.done(
     [
-      { type: "click", name: "A1" },
-      { type: "click", name: "Bold" },
+      { type: "click", name: "B4" },
       { type: "copy", all: true },
     ],
     options,

@@ -2,7 +2,7 @@ import { messageOf } from "../../../common/failure.ts"
 import { asText, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { DesktopActResult, DesktopStepResult } from "../../../common/records/desktop.ts"
 import type { DESKTOP_STEPS } from "../../../common/tools/riskySteps.ts"
-import { Batch, isInDocument } from "./batch.ts"
+import { Batch } from "./batch.ts"
 import type { Desktop } from "./desktop.ts"
 import type { Button, Control, ScreenWindow, Wheel } from "./driver.ts"
 import { keyNames } from "./keyNames.ts"
@@ -139,7 +139,6 @@ async function select(batch: Batch, step: JsonRecord): Promise<JsonRecord | unde
 async function click(batch: Batch, step: JsonRecord, target: Target, button: Button, count: number) {
   if (target.control) enabled(target.control)
   const at = await batch.point(step, withPoint(target))
-  if (isInDocument(target)) await batch.driver.keepFocus(target.window.hwnd)
   const modifiers = modifiersOf(step)
   await batch.driver.click(button, count, modifiers)
   const { control } = target

@@ -116,7 +116,8 @@ def put_on_last_used(hwnd, click):
         item = focus.now()
     except GLib.Error:
         return None  # Its sheet has gone.
-    if not is_untouched or has_gone(item) or has(item, State.FOCUSED):
+    # A paragraph that was just made goes on saying that it has the focus.
+    if not is_untouched or has_gone(item) or before.sign() == focus.sign():
         return None
     if not takes_focus(item):
         if not handle:

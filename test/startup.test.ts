@@ -107,6 +107,8 @@ test("two windows on one folder keep what both write, also in one chat", () =>
     const second = await first.startSecond()
     await second.page(`${store}.renameChat(${store}.createChat(), "From the second")`)
     await first.waitFor("From the second")
+    // On a fast computer it starts before the new chat has been saved.
+    await second.waitUntil(`${store}.chats["${id}"] !== undefined`)
     await first.page(`${store}.setChatDraft("${id}", "And beans, which")`)
     for (const [app, text] of [
       [first, "Raincoat"],

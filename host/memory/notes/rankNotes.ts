@@ -1,5 +1,6 @@
 import { searchForm } from "../../../common/searchFor.ts"
 import { searchWords } from "../../../common/searchWords.ts"
+import { letterRows, mayHold } from "./letterRows.ts"
 import type { NoteRecord } from "./noteRecord.ts"
 
 const POINTS = { wholeName: 100, nameStart: 50, inName: 30, isTag: 14, inTag: 8, inText: 4, pinned: 2, recent: 3 }
@@ -25,14 +26,24 @@ export function rankNotes(
     .slice(0, limit)
 }
 
+/** They are made for the first search, since thousands of them would hold up the opening of a vault. */
+const known = new WeakMap<NoteRecord, Uint32Array>()
+
+function rowsOf(note: NoteRecord): Uint32Array {
+  const rows = known.get(note) ?? letterRows(note.searched.text)
+  if (!known.has(note)) known.set(note, rows)
+  return rows
+}
+
 function scoreNote(note: NoteRecord, whole: string, tokens: readonly string[], now: number): number {
   const { name, tags, text } = note.searched
   let points = name === whole ? POINTS.wholeName : name.startsWith(whole) ? POINTS.nameStart : 0
+  const rows = rowsOf(note)
   for (const token of tokens) {
     if (name.includes(token)) points += POINTS.inName
     if (tags.includes(token)) points += POINTS.isTag
     else if (tags.some((tag) => tag.includes(token))) points += POINTS.inTag
-    if (text.includes(token)) points += POINTS.inText
+    if (mayHold(rows, token) && text.includes(token)) points += POINTS.inText
   }
   return points === 0 ? 0 : points + boost(note, now)
 }

@@ -19,7 +19,8 @@ let line: Line | null = null
 let width = 0
 
 const noteSoon = coalesced(NOTED_MS, () => {
-  line = scroller && lineIn(scroller)
+  // In a new width what was read has moved, until that is put right.
+  if (window.innerWidth === width) line = scroller && lineIn(scroller)
 })
 
 /** The reader moves to another place in the page, or in a part of it. */

@@ -32,8 +32,9 @@ export function noteLine({ target }: Event): void {
 
 /** In a page of another width the texts have other heights. What is being read stays where it is. */
 export function holdLine(): void {
-  if (!line?.element.isConnected || window.innerWidth === width) return
+  if (window.innerWidth === width) return
   width = window.innerWidth
+  if (!line?.element.isConnected) return noteSoon()
   const { top, height } = line.element.getBoundingClientRect()
   line.scroller.scrollBy({ top: top + height * line.part - line.y, behavior: "instant" })
 }

@@ -1,16 +1,18 @@
 const PLACES = 4096
 
-/** For the three letters in a row that end here. Others may have the same one. */
-function placeOf(text: string, end: number): number {
-  const row = (text.charCodeAt(end - 2) << 20) ^ (text.charCodeAt(end - 1) << 10) ^ text.charCodeAt(end)
-  return Math.imul(row, 0x9e3779b1) >>> 20
-}
+/** The last three letters up to this one. Earlier ones leave by the upper end. */
+const rowUpTo = (row: number, text: string, at: number): number => (row << 11) ^ text.charCodeAt(at)
+
+/** Of three letters in a row. Others may have the same one. */
+const placeOf = (row: number): number => Math.imul(row, 0x9e3779b1) >>> 20
 
 /** Which letters stand in a row in a text, a bit for each place. */
 export function letterRows(text: string): Uint32Array {
   const rows = new Uint32Array(PLACES / 32)
-  for (let end = 2; end < text.length; end++) {
-    const place = placeOf(text, end)
+  let row = rowUpTo(rowUpTo(0, text, 0), text, 1)
+  for (let at = 2; at < text.length; at++) {
+    row = rowUpTo(row, text, at)
+    const place = placeOf(row)
     rows[place >>> 5]! |= 1 << (place & 31)
   }
   return rows
@@ -18,8 +20,10 @@ export function letterRows(text: string): Uint32Array {
 
 /** Whether the text may hold a word. Most texts do not, and this is seen far sooner than by going through them. */
 export function mayHold(rows: Uint32Array, word: string): boolean {
-  for (let end = 2; end < word.length; end++) {
-    const place = placeOf(word, end)
+  let row = rowUpTo(rowUpTo(0, word, 0), word, 1)
+  for (let at = 2; at < word.length; at++) {
+    row = rowUpTo(row, word, at)
+    const place = placeOf(row)
     if ((rows[place >>> 5]! & (1 << (place & 31))) === 0) return false
   }
   return true

@@ -34,7 +34,7 @@ export function noteLine({ target }: Event): void {
 export function holdLine(): void {
   if (window.innerWidth === width) return
   width = window.innerWidth
-  if (!line?.element.isConnected) return noteSoon()
+  if (!line?.element.isConnected) return void noteSoon()
   const { top, height } = line.element.getBoundingClientRect()
   line.scroller.scrollBy({ top: top + height * line.part - line.y, behavior: "instant" })
 }

@@ -10,7 +10,7 @@ const CHOICES = '.item:not(:disabled), [role="option"]:not(:disabled)'
 // away, the focus goes to what takes its place, where no key does anything by itself.
 
 /** Whether the user writes something there is to see. */
-function isUserWriting(): boolean {
+export function isUserWriting(): boolean {
   return isEditable(document.activeElement) && !document.activeElement?.closest("[inert]")
 }
 

@@ -298,12 +298,12 @@ test("a folder is converted as far as it can be", async () => {
     files.map((file: Record<string, unknown>) => [file.source, file.output ?? file.error]),
     [
       ["all/lecture.ppt", files[0].error],
-      ["all/broken.png", "The picture could not be read."],
       ["all/letter.html", "all/letter.md"],
       ["all/letter.pdf", "all/letter.pdf.md"],
       ["all/locked.docx", "this .docx is protected by a password"],
-      ["all/scan.png", "all/scan.md"],
       ["all/sums.xlsx", "This is no workbook, or it is damaged or protected by a password."],
+      ["all/broken.png", "The picture could not be read."],
+      ["all/scan.png", "all/scan.md"],
     ],
   )
   assert.include(files[0].error, "soffice --headless --convert-to pptx")
@@ -312,7 +312,7 @@ test("a folder is converted as far as it can be", async () => {
     read("all/letter.pdf.md"),
     /^\[Figures .* the page tells\.\]\n\n## Page 1\n\nInvoice 4711\n\n## Page 2\n\nInvoice 4711\n\n<!--/,
   )
-  assert.deepEqual(readdirSync(join(root, files[3].pages_dir)), ["page_0001.png", "page_0002.png"])
+  assert.deepEqual(readdirSync(join(root, files[2].pages_dir)), ["page_0001.png", "page_0002.png"])
 })
 
 test("a second call converts what the first one has left", async () => {

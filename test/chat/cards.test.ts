@@ -139,6 +139,24 @@ test("a plan is sent back from its card, and the next one approved", async () =>
   await app.waitFor("Prompt cache")
 })
 
+test("what is written while a plan waits is known before it is carried out, and a routine leaves the plan alone", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "plan", args: { title: "Tidy", plan_markdown: "1. Old files\n2. Photos" } }] },
+    { steps: [{ text: "Without the photos, then." }] },
+  ])
+  await chat.send("Tidy up")
+  await app.waitFor("Approve")
+  await chat.act("sendMessage", "Good morning", chat.id, { unattended: true })
+  await app.waitFor("Take back")
+  await app.click("Take back")
+  await app.press("Control+a")
+  await app.type("but leave out the photos\n")
+  await app.waitFor("Without the photos, then.")
+  const told = (await chat.requests()).at(-1)!
+  assert.include(told[1], "2. Photos")
+  assert.equal(told.at(-1), "user: but leave out the photos")
+})
+
 test("a turn sends its sections and its groups of tools in one order", async () => {
   const other = await TestChat.open(app, [])
   const chat = await TestChat.open(app, [{ steps: [{ text: "Fine." }] }], { deepDive: "low" })

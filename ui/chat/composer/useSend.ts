@@ -1,6 +1,7 @@
 import { useCallback, useRef, useState } from "react"
 import { pageService } from "../../state/services.ts"
 import { useAppStore } from "../../state/store.ts"
+import { awaitsPlanDecision } from "../../state/waitingSteps.ts"
 import { buildSendOptions } from "./buildSendOptions.ts"
 import { clearUnsentParts, unsentParts, untilPrepared } from "./unsentParts.ts"
 import { type Draft, removeSent } from "./useDraft.ts"
@@ -17,11 +18,13 @@ export function useSend(
 
   const send = useCallback(() => {
     const deliver = (written: string) => {
-      const { replyQuotes, videoMarks, sendMessage, clearReplyQuote } = useAppStore.getState()
+      const { chats, replyQuotes, videoMarks, stopStreaming, sendMessage, clearReplyQuote } = useAppStore.getState()
       const text = written.trim()
       const { attachments, mentions } = unsentParts(chatId)
       if (!text && attachments.length === 0 && mentions.length === 0) return
       const options = buildSendOptions({ attachments, mentions, quote: replyQuotes[chatId], mark: videoMarks[chatId] })
+      // What somebody writes while a plan waits is about the plan, and must be known before it is carried out.
+      if (awaitsPlanDecision(chats[chatId])) stopStreaming(chatId)
       sendMessage(text, chatId, options)
       removeSent(chatId, written)
       clearUnsentParts(chatId)

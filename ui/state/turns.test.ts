@@ -60,6 +60,41 @@ test("what is sent while the chat answers goes out message by message, and waits
   expect(state().queued[chatId]).toMatchObject([{ text: "four" }])
 })
 
+test("a question that is corrected while it is answered is stopped, and goes on alone when another one is", async () => {
+  const chatId = act.createChat()
+  act.sendMessage("one", chatId)
+  lastTurn().finish()
+  await settle()
+  act.sendMessage("two", chatId)
+  const [first, , second] = state().chats[chatId]!.messages
+  const { turn } = lastTurn()
+  act.editAndFork(chatId, first!.id, "One")
+  expect(turn.isStopped()).toBe(false)
+  const fork = act.editAndFork(chatId, second!.id, "Two")
+  expect(turn.isStopped()).toBe(true)
+  expect(answersOf(fork)).toEqual(["one", "Two"])
+})
+
+test("an answer that broke off is asked for again in the same chat, and another person's in a fork", async () => {
+  const chatId = act.createChat()
+  act.sendMessage("one", chatId)
+  lastTurn().finish(new Error("No credits."))
+  await settle()
+  const answerId = lastTurn().turn.messageId
+  expect(act.retryMessage(chatId, answerId)).toBe(chatId)
+  expect(answersOf(chatId)).toEqual(["one", "one"])
+  lastTurn().finish(new Error("No credits."))
+  await settle()
+  expect(act.retryMessage(chatId, answerId)).not.toBe(chatId)
+
+  const bo = { id: "bo", name: "Bo", email: "bo@example.org" }
+  const theirs = { id: "theirs", role: "assistant", segments: [], createdAt: 1, failed: true } as const
+  const chat = state().chats[chatId]!
+  const shared = { ...chat, messages: [...chat.messages, theirs], sharedAuthors: { theirs: bo } }
+  useAppStore.setState(({ chats }) => ({ chats: { ...chats, [chatId]: shared } }))
+  expect(act.retryMessage(chatId, "theirs")).not.toBe(chatId)
+})
+
 test("a routine that works in the chat neither sends what waits after a stop, nor uses up the depth", async () => {
   const chatId = act.createChat()
   act.sendMessage("one", chatId)

@@ -27,7 +27,8 @@ Read again what you need. Before you send, write, run or change anything, look a
 
 const isRequest = ({ role, protocol }: ChatMessage) => role === "user" && !protocol
 
-function answersTo(messages: readonly ChatMessage[], asked: number): readonly ChatMessage[] {
+/** All that stands between a request of the user and the next one. */
+export function answersTo(messages: readonly ChatMessage[], asked: number): readonly ChatMessage[] {
   const later = messages.slice(asked + 1)
   const next = later.findIndex(isRequest)
   return next < 0 ? later : later.slice(0, next)

@@ -289,6 +289,16 @@ test("what is refused as too long is asked once more, with shorter results", asy
   )
 })
 
+test("a request with too many pictures for the provider is asked once more, with the newest", async () => {
+  const look = { calls: [["view_image", { path: "p.png" }]] } as const
+  const tooHeavy = { error: "Server 413: Request exceeds the maximum size" }
+  const { answer, log } = await runTurn([look, look, tooHeavy, { text: "Sorted." }])
+  assert.equal(answer, "Sorted.")
+  const seen = log[3]!.filter((line) => line.includes("The image you asked to see"))
+  assert.match(seen[0]!, /\(1 earlier picture removed to save context; look at a few at a time/)
+  assert.match(seen[1]!, /<image_url>$/)
+})
+
 test("a request that fails ends the run with its sentence", async () => {
   await runTurn([{ error: "Server 500: no" }]).then(
     () => assert.fail(),

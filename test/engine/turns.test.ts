@@ -119,6 +119,17 @@ test("a plan waits for the user and opens the way when it is approved", async ()
   assert.include((await chat.requests())[2]!.at(-1), "your file and shell tools are live again")
 })
 
+test("a chat that is moved to another project works there, and knows where its files are", async () => {
+  const chat = await TestChat.open(app, [{ repeat: true, steps: [{ text: "Fine." }] }], { folder: "" })
+  const [from, to] = [join(app.work, "from"), join(app.work, "to")]
+  for (const path of [from, to]) {
+    await chat.act("moveChatTo", chat.id, { projectId: await chat.act("createProject", "Files", path) })
+    await chat.ask("Go on")
+  }
+  const sent = (await app.modelRequests()).findLast(({ body }) => body.tools)!.body.messages
+  assert.include(JSON.stringify(sent), `Earlier in this chat the working folder was ${from}.`)
+})
+
 test("a conversation that is too long is folded, and the turn tried again", async () => {
   const messages = Array.from({ length: 12 }, (_, index) => ({
     id: `old${index}`,

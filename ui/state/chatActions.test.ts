@@ -145,6 +145,18 @@ test("a linked chat asks before it moves, and tells both agents", () => {
   expect(state().pendingChatMove).toBeNull()
 })
 
+test("a chat that has worked in its project's folder remembers it when it moves to another", () => {
+  const [from, to] = [act.createProject("From", "/from"), act.createProject("To", "/to")]
+  const [worked, empty, withFolder] = [1, 2, 3].map(() => act.createChat(from))
+  const messages = [message("m1", "user", "Write it down")]
+  change(worked!, { messages })
+  change(withFolder!, { messages, folder: "/own" })
+  act.moveChatTo(worked!, { projectId: from })
+  expect(chat(worked!).formerFolders).toBeUndefined()
+  for (const id of [worked, empty, withFolder]) act.moveChatTo(id!, { projectId: to })
+  expect([worked, empty, withFolder].map((id) => chat(id!).formerFolders)).toEqual([["/from"], undefined, undefined])
+})
+
 test("an agent calls two linked chats of one title by their folders too", () => {
   const asking = act.createChat()
   const places = { Receipts: "/2024/Taxes", receipts: "/2025/Taxes", Offer: "/2025", Post: "/a/b/c", post: "/a/b/c" }

@@ -277,6 +277,7 @@ test("what is said stands behind what was written, also when the text is changed
     tone.connect(volume).connect(microphone)
     tone.start()
     window.speak = (isSpeaking) => { volume.gain.value = isSpeaking ? 0.5 : 0 }
+    window.knock = () => new Promise((done) => setTimeout(() => done(speak(false)), 150, speak(true)))
     window.microphone = microphone.stream
     return microphone.stream
   })`)
@@ -292,7 +293,10 @@ test("what is said stands behind what was written, also when the text is changed
   await shows("Please: Scripted dictation")
   await app.page("speak(false), stretches = 0")
   await app.waitUntil("stretches > 0")
-  await app.type(" and")
+  for (const key of " and") {
+    await app.page("knock()")
+    await app.type(key)
+  }
   await app.page("speak(true)")
   await shows("Please: Scripted dictation and Scripted dictation")
   await app.press("Enter")

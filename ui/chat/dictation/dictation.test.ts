@@ -1,4 +1,5 @@
-import { assert, test } from "vitest"
+import { assert, onTestFinished, test, vi } from "vitest"
+import { ServerCallError } from "../../account/callServer.ts"
 import { appendDictation } from "./appendDictation.ts"
 import { dictatedDraft } from "./dictatedDraft.ts"
 import { judgeSegment } from "./recordSpeech.ts"
@@ -48,6 +49,36 @@ test("words stay in spoken order, and those that the user has changed do not com
   say(4, "four")
   await transcriber.finish()
   assert.deepEqual(shown.slice(3), ["four|"])
+})
+
+const gaps: readonly [name: string, failures: number, status: number | undefined, heard: string][] = [
+  ["is bridged", 2, 429, "One two three"],
+  ["is bridged where nobody answers", 3, undefined, "One two three"],
+  ["that lasts ends the dictation before it", 9, 523, "One"],
+  ["is none where no key can do it", 1, 501, "One"],
+]
+test.each(gaps)("a gap in the line %s", async (_name, failures, status, heard) => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  let [left, shown, errors] = [failures, "", 0]
+  const transcriber = new Transcriber(
+    async (audio) => {
+      const text = await audio.text()
+      if (text !== "One" && left-- > 0) throw new ServerCallError("Away.", status)
+      return text
+    },
+    (committed) => {
+      shown = committed
+    },
+    () => errors++,
+  )
+  for (const [index, text] of ["One", "two", "three"].entries()) {
+    transcriber.add({ segment: index + 1, audio: new Blob([text]), isWhole: true })
+  }
+  const finished = transcriber.finish()
+  await vi.advanceTimersByTimeAsync(30_000)
+  await finished
+  assert.deepEqual([shown, errors], [heard, heard === "One" ? 1 : 0])
 })
 
 test("a segment ends in a pause behind speech, and silence is forgotten", () => {

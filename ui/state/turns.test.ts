@@ -3,6 +3,7 @@ import { awaitDecision, toolApprovalResolvers } from "./decisions.ts"
 import { useAppStore } from "./store.ts"
 import { registerTurnDriver, type Turn } from "./turnDrivers.ts"
 import { chatInTurn, clearDeepDive } from "./turns.ts"
+import { awaitsPlanDecision } from "./waitingSteps.ts"
 import { firstState } from "./workspaceState.ts"
 
 const act = useAppStore.getState()
@@ -93,6 +94,19 @@ test("an answer that broke off is asked for again in the same chat, and another 
   const shared = { ...chat, messages: [...chat.messages, theirs], sharedAuthors: { theirs: bo } }
   useAppStore.setState(({ chats }) => ({ chats: { ...chats, [chatId]: shared } }))
   expect(act.retryMessage(chatId, "theirs")).not.toBe(chatId)
+})
+
+test("a plan waits here only while its answer is written here", () => {
+  const chatId = act.createChat()
+  act.sendMessage("one", chatId)
+  const chat = state().chats[chatId]!
+  const plan = { kind: "approval", token: "t", title: "Tidy", planMarkdown: "1. Tidy up" } as const
+  const theirs = { id: "theirs", role: "assistant", segments: [plan], createdAt: 1, streaming: true } as const
+  expect(awaitsPlanDecision({ messages: [...chat.messages, theirs] })).toBe(false)
+  const messages = chat.messages.map((message) => ({ ...message, segments: [plan] }))
+  expect(awaitsPlanDecision({ messages: [...messages, { ...theirs, segments: [] }] })).toBe(true)
+  act.stopStreaming(chatId)
+  expect(awaitsPlanDecision(state().chats[chatId])).toBe(false)
 })
 
 test("a routine that works in the chat neither sends what waits after a stop, nor uses up the depth", async () => {

@@ -72,6 +72,7 @@ test.each([
   [", also when the user has switched the grid on", `${store}.toggleMultiView()`, ["Right", "Left"]],
 ])("terminals that it has opened one after the other are shown side by side%s", async (_name, meanwhile, shown) => {
   await call("arrange_workspace", { multi_view: false })
+  await app.click(".assistant-dock textarea")
   const first = await call("spawn_terminals", { specs: [{ label: "Left" }] })
   const second = await call("spawn_terminals", { specs: [{ label: "Right" }] })
   await app.page(meanwhile)
@@ -108,6 +109,24 @@ test("what the user writes in a chat stays there when it opens another one", asy
   await app.type(" or Madam")
   assert.equal(await app.page(`document.querySelector(".pane textarea").value`), "Dear Sir or Madam")
   assert.equal(await app.page(`${store}.activeChatId`), id)
+})
+
+test("it is told what the user sees beside it, and brings a chat there from any tab", async () => {
+  const seen = async () => {
+    await call("list_targets")
+    const [asked] = (await app.modelRequests()).map(({ body }) => JSON.stringify(body.messages)).slice(-1)
+    return /Beside you the user sees ([^.]*) \(id/.exec(asked!.slice(asked!.lastIndexOf("<in_front>")))?.[1]
+  }
+  await app.page(`${store}.selectChat(${store}.createChat("", { title: "Boiler" }))`)
+  assert.equal(await seen(), String.raw`the tab \"sessions\", and there the chat \"Boiler\"`)
+  await app.page(`pmr.library.save({ title: "Report", kind: "markdown", content: "Up" }).then(${store}.loadLibrary)`)
+  await app.page(`${store}.openLibraryDoc(${store}.library.find(({ title }) => title === "Report").id)`)
+  await app.waitFor("Back to Library (Esc)")
+  assert.equal(await seen(), String.raw`the tab \"library\", and there the Library document \"Report\"`)
+  await app.click(".assistant-dock textarea")
+  assert.match((await call("manage_chats", { action: "open", chats: ["Boiler"] })).note, /^Opened 1 chat/)
+  assert.equal(await app.page(`${store}.nav`), "sessions")
+  await app.page(`${store}.deleteLibraryDoc(${store}.library[0].id)`)
 })
 
 test("a folder is stored by its whole path, and one that is not there is refused", async () => {

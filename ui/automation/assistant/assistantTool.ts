@@ -19,6 +19,8 @@ export interface AssistantToolContext {
   readonly requestConfirm: (request: ConfirmRequest) => Promise<boolean>
   /** Puts a card into the answer, which shows the user what the tool tells the model. */
   readonly pushCard: (card: WorkspaceCardData) => void
+  /** Whether the user has stopped the turn, for a tool that waits. */
+  readonly isStopped: () => boolean
 }
 
 /** Answers what the model learns. Throws the sentence that says why nothing was done. */

@@ -15,13 +15,14 @@ import { summarizePanelOutput } from "./summarizePanel.ts"
 const app = useAppStore.getState
 
 let cards: unknown[] = []
+let isAborted = () => false
 
 async function call(name: string, args: Record<string, unknown>, chatId = ASSISTANT_CHAT_ID) {
   const reply = { addSegment: (segment: unknown) => cards.push(segment) }
   // The tools use nothing else of a turn.
   const answer = await assistantTools.run(name, args, {
     chatId,
-    run: { turn: {}, reply },
+    run: { turn: {}, reply, isAborted: () => isAborted() },
   } as unknown as PageToolContext)
   return answer && JSON.parse(String(answer.result))
 }
@@ -259,6 +260,46 @@ test("a terminal is closed with its program, and one that the user works in afte
   const askedAgain = answerNext(false)
   await call("close_targets", { targets: [shared[0].id] })
   assert.include(await askedAgain, '"Shared"')
+})
+
+test("a chat's answer is awaited, unless it waits for the user or the turn is stopped", async () => {
+  const id = idOf("March")
+  const says = (role: "user" | "assistant", text: string, fields = {}) =>
+    ({ id: text, role, createdAt: Date.now(), segments: [{ kind: "text", text }], ...fields }) as const
+  const show = (...messages: Chat["messages"]) =>
+    useAppStore.setState(({ chats, streaming }) => ({
+      chats: { ...chats, [id]: { ...chats[id]!, messages } },
+      streaming: { ...streaming, [id]: messages.some((message) => message.streaming) },
+    }))
+  const read = async () => (await call("read_targets", { targets: [id] })).reads?.[0]
+  const before = [says("user", "Old?"), says("assistant", "Old.")]
+  await call("send_to_targets", { targets: [id], text: "New?" })
+
+  show(...before, says("user", "New?"), says("assistant", "", { streaming: true }))
+  setTimeout(() => show(...before, says("user", "New?"), says("assistant", "New.")), 50)
+  assert.include(await read(), { text: "New.", status: "ready" })
+
+  const approval = { kind: "approval", id: "p", title: "Plan", plan: "" }
+  show(...before, says("user", "New?"), says("assistant", "", { streaming: true, segments: [approval] }))
+  assert.include(await read(), { text: "(no output yet)", status: "waits for the user's permission" })
+
+  show(...before, says("user", "New?"), says("assistant", "", { streaming: true }))
+  isAborted = () => true
+  assert.isUndefined(await read())
+  isAborted = () => false
+})
+
+const ways: readonly (readonly [tool: string, args: (id: string) => Record<string, unknown>, tab: string])[] = [
+  ["focus_target", (id) => ({ id }), "sessions"],
+  ["manage_chats", (id) => ({ action: "open", chats: [id] }), "sessions"],
+  ["arrange_workspace", () => ({ multi_view: true }), "sessions"],
+  ["arrange_workspace", () => ({ sidebar: "collapsed" }), "library"],
+]
+test.each(ways)("%s shows what it has to show, and leaves other tabs alone", async (tool, args, tab) => {
+  app().setNav("library")
+  await call(tool, args(idOf("March")))
+  assert.equal(app().nav, tab)
+  app().patchUI({ multiView: false })
 })
 
 test("long output is summed up from its end", async () => {

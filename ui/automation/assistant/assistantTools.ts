@@ -68,6 +68,7 @@ export const assistantTools: PageTool = {
       requestConfirm: async ({ title, targets = [], ...request }) =>
         !run.turn.unattended && requestBroadcastConfirm({ ...request, title: inOneLine(title), targets, chatId }),
       pushCard: (card) => run.reply.addSegment({ kind: "workspace", card: { ...card } }),
+      isStopped: run.isAborted,
     })
   },
 }

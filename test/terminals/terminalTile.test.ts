@@ -1,5 +1,5 @@
 import { afterAll, assert, beforeAll, test, vi } from "vitest"
-import { type App, startApp } from "../app.ts"
+import { type App, startApp, store } from "../app.ts"
 
 let app: App
 
@@ -107,4 +107,25 @@ test("a terminal counts emoji as programs do, opens links, lists no password, ca
   await app.press("Control+c")
   await shows("^C")
   assert.deepEqual(await app.errors(), [])
+})
+
+test("Ctrl+J leads from a half-typed command to the Assistant, and is a new line to a program that wants it", async () => {
+  const isOpen = `${store}.ui.assistantOpen === true`
+  await app.click(".xterm")
+  await app.type("clear\n")
+  await app.type("echo half")
+  await app.press("Control+j")
+  await app.waitUntil(isOpen)
+  await app.press("Control+j")
+  await app.waitUntil(`!(${isOpen})`)
+  await app.click(".xterm")
+  await app.type("-done\n")
+  await shows("\\nhalf-done")
+
+  await app.type(String.raw`printf '\033[?1004hSay: '; read -r line; printf '\033[?1004l'; echo "got $line"` + "\n")
+  await shows("\\nSay: ")
+  await app.type("word")
+  await app.press("Control+j")
+  await shows("\\ngot ")
+  assert.isFalse(await app.page(isOpen))
 })

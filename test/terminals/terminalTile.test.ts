@@ -122,7 +122,7 @@ test("Ctrl+J leads from a half-typed command to the Assistant, and is a new line
   await app.type("-done\n")
   await shows("\\nhalf-done")
 
-  await app.type(String.raw`printf '\033[?1004hSay: '; read -r line; printf '\033[?1004l'; echo "got $line"` + "\n")
+  await app.type("printf '\\033[?1004hSay: '; read -r line; printf '\\033[?1004l'; echo got $line\n")
   await shows("\\nSay: ")
   await app.type("word")
   await app.press("Control+j")

@@ -332,6 +332,22 @@ test("a search finds messages with all words, two of a chat, and shows them", as
   assert.include(some.note, "only the newest 1 of the 3 chats")
 })
 
+test("a chat is found by its files and pages, and one with an unsent message is not taken for empty", async () => {
+  const march = idOf("March")
+  const message = { id: "m", role: "user", createdAt: 1 } as const
+  const messages: Chat["messages"] = [
+    { ...message, segments: [], attachments: [{ id: "a", name: "invoice-0815.pdf", kind: "file", bytes: 1 }] },
+    { ...message, role: "assistant", segments: [{ kind: "artifact", artifactId: "p", title: "Cash board" }] },
+  ]
+  useAppStore.setState({ chats: { ...app().chats, [march]: { ...app().chats[march]!, messages } } })
+  for (const query of ["0815", "cash board"]) assert.equal((await call("search_conversations", { query })).count, 1)
+
+  app().setChatDraft(idOf("April"), "Dear")
+  const { projects } = await call("workspace_map", {})
+  const [april] = projects[0].chats.filter(({ title }: { title: string }) => title === "April")
+  assert.include(april, { messages: 0, unsent_text: true })
+})
+
 test("texts are shortened to what matters", () => {
   const excerpt = searchSnippet(`${"a ".repeat(99)}needle${" b".repeat(99)}`, "needle")
   assert.match(excerpt, /^…[a ]+ needle[b ]+…$/)

@@ -16,7 +16,7 @@ const step = (fields: Partial<WorkflowStep>): WorkflowStep => ({
 async function run(
   steps: readonly WorkflowStep[],
   answers: readonly FakeAnswer[],
-  { mayWrite = true, stopAfter = Number.POSITIVE_INFINITY } = {},
+  { mayWrite = true, folder = "/work", stopAfter = Number.POSITIVE_INFINITY } = {},
 ) {
   const files: Record<string, unknown> = {}
   const edits: string[] = []
@@ -38,7 +38,7 @@ async function run(
   })
   const rows: string[] = []
   const result = await runWorkflowLocally({ id: "w", name: "W", steps }, "the task", {
-    folder: "/work",
+    folder,
     callbacks: {
       onToolBegin: ({ name, arguments: written, owner }) =>
         rows.push(`${name} ${JSON.parse(written).command}${owner ? ` (${owner})` : ""}`),
@@ -95,6 +95,12 @@ test("where a file of the user's is now is told to the next step and in the resu
   )
   assert.match(result.note!, /^diary\.md was left as it is.* in beside-diary\.md\. .* is kept in weekly-2\.md\.$/)
   assert.include(lines[0], result.note)
+})
+
+test("without a working folder the result names the files that the user misses", async () => {
+  const digest = step({ title: "Look", instructions: "Look", outputFile: "_wf/look.md" })
+  const { result } = await run([digest, ...chain], [{ text: "a" }, { text: "b" }, { text: "c" }], { folder: "" })
+  assert.deepEqual(result, { ok: true, output: "c", note: "Not written, because there is no working folder: out.md." })
 })
 
 test("a run that fails keeps the last finished output, and one that is stopped at its end what was written", async () => {

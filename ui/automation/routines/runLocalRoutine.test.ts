@@ -32,3 +32,32 @@ test.each([
   await runLocalRoutine({ routine, runId: "rr", trigger: "schedule", iteration: 1 })
   expect(reports.findLast((report) => report.status)?.status).toBe(status)
 })
+
+test("routines that are due in one chat take turns there, and one that is started by hand is told that it can't", async () => {
+  const chatId = useAppStore.getState().createChat()
+  const ran: string[] = []
+  const reports: RoutineRunPatch[] = []
+  const record = async (report: RoutineRunPatch) => void reports.push(report)
+  const list = async () => useAppStore.getState().routines
+  vi.stubGlobal("pmr", { routines: { record, list, runs: async () => [], finish: async () => ({ ok: true }) } })
+  registerTurnDriver("pmr", async (turn) => {
+    ran.push(turn.text.at(-1)!)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    say(turn, "Done.")
+  })
+  const due = ["A", "B", "C"].map((id) => {
+    const target = { kind: "chat", chatId } as const
+    return { id, name: id, prompt: id, enabled: true, schedule: { repeat: "daily" }, target } as Routine
+  })
+  useAppStore.setState({ routines: due })
+  const run = (routine: Routine, trigger: "schedule" | "manual") =>
+    runLocalRoutine({ routine, runId: `${trigger} ${routine.id}`, trigger, iteration: 1 })
+  const runs = due.map((routine) => run(routine, "schedule"))
+  await vi.waitUntil(() => ran.length > 0)
+  await run(due[0]!, "manual")
+  await Promise.all(runs)
+  expect(ran.toSorted()).toEqual(["A", "B", "C"])
+  const ends = reports.filter(({ endedAt }) => endedAt).map(({ id, status }) => `${id} ${status}`)
+  const each = ["A", "B", "C"].map((id) => `schedule ${id} succeeded`)
+  expect(ends.toSorted()).toEqual(["manual A failed", ...each])
+})

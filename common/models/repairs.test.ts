@@ -54,6 +54,31 @@ test.each(levels)("the level %s, refused with “%s”, becomes %s", async (aske
   assert.deepEqual(sent, [asked, expected])
 })
 
+const tooMany: readonly [refusal: string, left: string][] = [
+  [
+    "Invalid 'tools': array too long. Expected an array with maximum length 3, but got an array with length 4 instead.",
+    "read_file edit mcp__a",
+  ],
+  ["'tools' : maximum number of items is 3", "read_file edit mcp__a"],
+  ["Too many tools: 4 were sent, and the limit is 2.", "read_file edit"],
+  ["Invalid 'tools[1].function.name': string too long. Expected a string with maximum length 3.", ""],
+  ["Invalid 'messages': array too long. Expected an array with maximum length 3.", ""],
+]
+test.each(tooMany)("after “%s” these tools are sent: %s", async (refusal, expected) => {
+  const [notices, sent]: string[][] = [[], []]
+  const hooks = { known: new KnownRepairs(), onRepair: (...[, , , notice]: unknown[]) => notices!.push(String(notice)) }
+  const tools = ["mcp__a", "read_file", "mcp__b", "edit"].map((name) => ({
+    type: "function" as const,
+    function: { name, description: "", parameters: {} },
+  }))
+  await sendRepaired({ ...request, tools }, "", hooks, async ({ tools: given = [] }) => {
+    sent!.push(given.map((tool) => tool.function.name).join(" "))
+    return sent!.length === 1 ? { kind: "refused", status: 400, text: refusal } : { kind: "ok" }
+  })
+  if (expected) assert.equal(sent![1], expected)
+  assert.equal(/takes \d tools at once/.test(notices!.join()), expected !== "")
+})
+
 test("a picture that a model has refused is not sent to it again, another one is", async () => {
   const hooks = { known: new KnownRepairs(), onRepair() {} }
   const sent: string[] = []

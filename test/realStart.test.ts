@@ -105,6 +105,21 @@ for (const [name, signal, code] of endings) {
   })
 }
 
+test("`killall node`, by which people end what they develop, reaches nothing of the application", async () => {
+  const app = start(makeFolders({}))
+  await app.loaded()
+  await app.page(signUp)
+  await app.page(`pmr.terminal.create("t", { initialCommand: "echo $((6*7))" })`)
+  await vi.waitFor(async () => assert.include(await app.page(`pmr.terminal.readBuffer("t")`), "42"), patience)
+  const lines = spawnSync("ps", ["-A", "-o", "pid=,ppid=,comm="]).stdout.toString().trim().split("\n")
+  const table = lines.map((line) => line.trim().split(/ +/))
+  const namesFrom = (id: string): string[] =>
+    table.flatMap(([pid, parent, name]) => [...(pid === id ? [name!] : []), ...(parent === id ? namesFrom(pid!) : [])])
+  const names = namesFrom(String(app.child.pid))
+  assert.includeMembers(names, ["pelmora", "pelmora-server"])
+  assert.notInclude(names, "node")
+})
+
 test("a browser that is killed ends the application with a sentence", async () => {
   const app = start(makeFolders({}))
   await app.loaded()

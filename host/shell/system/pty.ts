@@ -1,7 +1,7 @@
 import { createRequire } from "node:module"
 import { messageOf } from "../../../common/failure.ts"
 import { readLines } from "../../processes/readLines.ts"
-import { type Program, startProgram } from "../../processes/startProgram.ts"
+import { OWN_NAME, type Program, startProgram } from "../../processes/startProgram.ts"
 import { createListeners } from "../listeners.ts"
 import type { Pty, PtyFacility } from "../shell.ts"
 
@@ -31,7 +31,7 @@ function startTerminal(library: string, start: Start): Pty {
   const data = createListeners<[string]>()
   const exit = createListeners<[number]>()
   const code = `(${holdTerminal})(require(${JSON.stringify(library)}), require("node:fs"))`
-  const holder = startProgram(process.execPath, ["-e", code], {
+  const holder = startProgram(process.execPath, [OWN_NAME, "-e", code], {
     detached: process.platform !== "win32", // Ctrl+C in the host's own terminal must reach the host alone
     stdio: ["pipe", "pipe", "ignore"],
     windowsHide: true,

@@ -2,9 +2,9 @@ import type { Account } from "../../common/records/account.ts"
 import type { StandIns } from "../../common/records/localServer.ts"
 import type { ModelInfo } from "../../common/records/models.ts"
 import { searchForm } from "../../common/searchFor.ts"
-import { isModelAllowedByOrg } from "../account/orgPolicy.ts"
 import { isAutoModel } from "./autoRouter.ts"
 import { liveRowOf, type ModelLists, modelSlugKey } from "./modelRows.ts"
+import { isModelAllowedByOrg } from "./orgPolicy.ts"
 import { standInRow } from "./standIns.ts"
 
 export interface ModelGroup {

@@ -10,9 +10,9 @@ import {
   SquarePen,
 } from "lucide-react"
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
-import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { NAV_TABS } from "../../kit/display/navTabs.ts"
 import { KeyChip, Modal, useEscape } from "../../kit/index.ts"
+import { orgDisabledTabs } from "../../models/orgPolicy.ts"
 import { useAppStore } from "../../state/store.ts"
 import { matchingCommands, type PaletteCommand, paletteCommands } from "./paletteCommands.ts"
 

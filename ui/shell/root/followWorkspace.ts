@@ -1,6 +1,6 @@
 import type { Chat } from "../../../common/records/chat.ts"
 import { DEFAULT_ACCENT, FORMER_DEFAULT_ACCENT } from "../../../common/records/settings.ts"
-import { orgDisabledTabs } from "../../account/orgPolicy.ts"
+import { orgDisabledTabs } from "../../models/orgPolicy.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { awaitedBy } from "../../state/waitingSteps.ts"
 

@@ -1,7 +1,7 @@
 import { Menu } from "lucide-react"
 import { useRef, useState } from "react"
-import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { AnchoredPopover, IconButton, MenuGroup, MenuItem } from "../../kit/index.ts"
+import { orgDisabledTabs } from "../../models/orgPolicy.ts"
 import { useAppStore } from "../../state/store.ts"
 import { MENU_GROUPS, runAppMenuItem } from "./menuGroups.ts"
 

@@ -1,6 +1,6 @@
 import { m } from "framer-motion"
-import { orgDisabledTabs } from "../../account/orgPolicy.ts"
 import { NAV_TABS } from "../../kit/display/navTabs.ts"
+import { orgDisabledTabs } from "../../models/orgPolicy.ts"
 import { useAppStore } from "../../state/store.ts"
 
 export function TitleNavTabs() {

@@ -1,6 +1,6 @@
 import type { UiState } from "../../../common/records/settings.ts"
 import type { NavTab } from "../../../common/records/workspace.ts"
-import { orgDisabledTabs } from "../../account/orgPolicy.ts"
+import { orgDisabledTabs } from "../../models/orgPolicy.ts"
 import { cloudIdOf, isOfOthers } from "../cloud/cloudMirrors.ts"
 import type { Slice } from "../slice.ts"
 

@@ -1,6 +1,6 @@
 import { isBrowserBuild } from "../../common/features.ts"
 import type { Account } from "../../common/records/account.ts"
-import { isOnAllowlist } from "../models/allowlist.ts"
+import { isOnAllowlist } from "./allowlist.ts"
 
 /** The tabs that the account's team switches off. Sessions and Settings always stay. */
 export function orgDisabledTabs(account: Account | null): ReadonlySet<string> {

@@ -275,6 +275,19 @@ test("a one-off is off once it has run, and cannot be switched on again", async 
   assert.deepInclude(await stored(), over)
 })
 
+test("a one-off whose time the computer has slept through is not called finished", async () => {
+  const { fake, due, stored, save } = start()
+  using _ = fake
+  await save({ schedule: { repeat: "once", runAt: new Date(slot).toISOString() } })
+  await fake.request("routines.ready")
+  vi.setSystemTime(slot + HOUR)
+  vi.advanceTimersByTime(30_000)
+  assert.isEmpty(due())
+  const { enabled, disabledReason } = await stored()
+  assert.isFalse(enabled)
+  assert.match(disabledReason!, /^Missed/)
+})
+
 test("an edit in the moment in which a routine is due does not take its run away", async () => {
   const { fake, due, stored, save } = start()
   using _ = fake

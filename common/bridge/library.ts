@@ -5,7 +5,7 @@ import type {
   LibrarySaveMeta,
   LibraryVersion,
 } from "../records/library.ts"
-import { request, subscription } from "./kinds.ts"
+import { request, stream, subscription } from "./kinds.ts"
 
 export const library = {
   library: {
@@ -28,6 +28,8 @@ export const library = {
     openExternal: request<(id: string) => boolean>(),
     path: request<() => string>(),
     versions: request<(id: string) => readonly LibraryVersion[]>(),
+    /** An answer works on the document, until the page cancels this or goes. Its changes make one restore point. */
+    duringAnswer: stream<[id: string], { readonly type: "done" }>("answer", (id) => ({ id })),
     restoreVersion:
       request<
         (id: string, file: string) => { readonly ok: boolean; readonly bytes?: number; readonly error?: string }

@@ -6,6 +6,7 @@
 import { mkdir, stat } from "node:fs/promises"
 import { attemptAsync, messageOf } from "../../common/failure.ts"
 import { isDocKind, type TextKind } from "../../common/fileKinds.ts"
+import { textOf } from "../../common/json.ts"
 import type { CardPicture, CardPictureRequest } from "../../common/records/library.ts"
 import type { DocumentCheck } from "../../common/records/tools.ts"
 import type { Host } from "../host.ts"
@@ -123,6 +124,10 @@ function registerDocuments(host: Host, store: LibraryStore, libThumbs: LibraryTh
     return store.saveDocumentToLibrary({ ...meta, kind, content: contentBytes(kind, content) })
   })
   host.handle("library.versions", store.versions)
+  host.stream("library.duringAnswer", async ({ id }, { signal, send }) => {
+    await store.duringAnswer(textOf(id), signal)
+    send({ type: "done" })
+  })
   host.handle("library.restoreVersion", (id, version) =>
     attemptAsync(async () => ({ bytes: await store.restoreVersion(id, version) })),
   )

@@ -26,6 +26,8 @@ export interface LibraryVersions {
   snapshotIfChanged(entry: LibraryEntry, isFromCloud?: boolean): Promise<void>
   /** The same, but trusts size and time of the file, so that a whole Library is looked through quickly. */
   snapshotIfTouched(entry: LibraryEntry): Promise<void>
+  /** Until the answer's end, which is handed back, the first change alone makes a restore point: the text from before. */
+  beginAnswer(entry: LibraryEntry): Promise<() => Promise<void>>
   /** Notes the content that a document has now. Answers whether it becomes a restore point when it is replaced. */
   willKeep(entry: LibraryEntry): Promise<boolean>
   /** Newest first. */
@@ -51,11 +53,20 @@ export function createLibraryVersions(
   /** By documents whose last change came from the cloud: when such a change last made a restore point. */
   const cloudVersionAt = new Map<string, number>()
 
+  /** By documents that agents work on: how many answers do, and whether the text from before is kept already. */
+  const answers = new Map<string, { readonly count: number; isKept: boolean }>()
+
   function makesVersion(docId: string, isFromCloud: boolean): boolean {
     const now = Date.now()
-    if (!isFromCloud) cloudVersionAt.delete(docId)
-    else if (now - (cloudVersionAt.get(docId) ?? 0) < CLOUD_VERSION_EVERY_MS) return false
-    else cloudVersionAt.set(docId, now)
+    if (isFromCloud) {
+      if (now - (cloudVersionAt.get(docId) ?? 0) < CLOUD_VERSION_EVERY_MS) return false
+      cloudVersionAt.set(docId, now)
+      return true
+    }
+    cloudVersionAt.delete(docId)
+    const answer = answers.get(docId)
+    if (answer?.isKept) return false
+    if (answer) answer.isKept = true
     return true
   }
 
@@ -81,15 +92,33 @@ export function createLibraryVersions(
     return file.size === mirror.size && Math.abs(file.mtimeMs - mirror.mtimeMs) < 1
   }
 
+  async function snapshotIfTouched(entry: LibraryEntry): Promise<void> {
+    if (!(await isUntouched(entry).catch(() => false))) await snapshot(entry).catch(() => {})
+  }
+
   return {
     versionFilePath,
     snapshotIfChanged: (entry, isFromCloud) => snapshot(entry, isFromCloud).catch(() => {}),
-    async snapshotIfTouched(entry) {
-      if (!(await isUntouched(entry).catch(() => false))) await snapshot(entry).catch(() => {})
+    snapshotIfTouched,
+
+    async beginAnswer(entry) {
+      const countAnswers = (change: number) => {
+        const { count = 0, isKept = false } = answers.get(entry.id) ?? {}
+        if (count + change === 0) answers.delete(entry.id)
+        else answers.set(entry.id, { count: count + change, isKept: change < 0 && isKept })
+      }
+      await snapshotIfTouched(entry)
+      countAnswers(1)
+      return async () => {
+        await snapshotIfTouched(entry)
+        countAnswers(-1)
+      }
     },
 
     async willKeep(entry) {
       await snapshot(entry).catch(() => {})
+      const answer = answers.get(entry.id)
+      if (answer) answer.isKept = false
       return isUntouched(entry).catch(() => false)
     },
 

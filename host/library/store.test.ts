@@ -82,6 +82,35 @@ test("what other programs changed while the application was closed can be had ag
   await vi.waitFor(() => assert.equal(watching.find(id)?.bytes, 12), 5000)
 })
 
+test("an answer keeps the text from before it alone, however often it changes the document, and two answers keep two", async () => {
+  const { id, file } = await save("draft")
+  /** Answers when it is noted, as it is by itself after a while. */
+  const write = async (text: string) => {
+    writeFileSync(join(folder, file), text)
+    await store.versions(id)
+  }
+  const begin = async () => {
+    const end = new AbortController()
+    const ended = store.duringAnswer(id, end.signal)
+    await store.versions(id) // agents' tools wait for their turn in the same way
+    return () => (end.abort(), ended)
+  }
+  await write("their first")
+  writeFileSync(join(folder, file), "their second")
+  const end = await begin()
+  for (const text of ["half", "nearly", "done"]) await write(text)
+  const endOther = await begin()
+  for (const text of ["other half", "other done"]) await write(text)
+  writeFileSync(join(folder, file), "both done")
+  await Promise.all([end(), endOther()])
+  for (const text of ["their third", "their fourth"]) await write(text)
+  const versions = await store.versions(id)
+  assert.deepEqual(
+    versions.map(({ file }) => textOf(`.versions/${id}/${file}`)),
+    ["their third", "both done", "done", "their second", "their first", "draft"],
+  )
+})
+
 test("two windows that fetch a cloud document make one of it", async () => {
   const cloudId = "c1"
   const [one, other] = await Promise.all([

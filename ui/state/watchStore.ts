@@ -1,3 +1,4 @@
+import { followAnswers } from "./documentsInWork.ts"
 import { followTimeZone } from "./followTimeZone.ts"
 import { offerToRunRoutines } from "./offerToRunRoutines.ts"
 import { keepTerminals } from "./resumeTerminals.ts"
@@ -8,6 +9,7 @@ import { followTurns } from "./turns.ts"
 
 /** What follows a change of the state, whoever made it. */
 export function watchStore(state: AppStore, before: AppStore): void {
+  followAnswers(state, before)
   followTurns(state, before)
   if (isWorthSaving(state, before)) scheduleStateSave()
   if (state.chats !== before.chats) scheduleChatSync()

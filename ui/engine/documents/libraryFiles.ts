@@ -5,6 +5,7 @@ import { pathArguments } from "../../../common/tools/access.ts"
 import { leadsTo } from "../../../common/tools/paths.ts"
 import { cloudCopies, cloudIdOf, fetchNewest, isOfOthers } from "../../state/cloud/cloudMirrors.ts"
 import { cloudNoteIn, isNewerThanCloud } from "../../state/cloud/noteDocuments.ts"
+import { noteInWork } from "../../state/documentsInWork.ts"
 import { useAppStore } from "../../state/store.ts"
 import { libraryFiles } from "../turn/chatReads.ts"
 
@@ -23,6 +24,7 @@ export async function openLibraryFiles(tool: string, args: JsonRecord, place: Ca
     if (shared && (!isFileKind(document.kind) || target.includes(document))) {
       throw new Error(`This file is only a copy of “${document.title}”, of which nobody else gets a change. ${shared}`)
     }
+    if (place.chatId) noteInWork(document.id, place.chatId)
     await fetchNewest(useAppStore.getState, document.id)
   }
 }

@@ -93,7 +93,10 @@ test("an answer keeps the text from before it alone, however often it changes th
     const end = new AbortController()
     const ended = store.duringAnswer(id, end.signal)
     await store.versions(id) // agents' tools wait for their turn in the same way
-    return () => (end.abort(), ended)
+    return () => {
+      end.abort()
+      return ended
+    }
   }
   await write("their first")
   writeFileSync(join(folder, file), "their second")

@@ -322,6 +322,44 @@ test("what was entered in a document stays until its reader wants the newer one"
   await leave()
 })
 
+test("what a document has taken from its reader and stored nowhere outlives a change and Escape", async () => {
+  const list = (round: number, store = "") =>
+    `<body>${SAY}<button style="position: fixed; inset: 30%">Add</button><input><ul></ul><script>
+      const [field, entries] = document.querySelectorAll("input, ul")
+      document.querySelector("button").onclick = () => {
+        entries.append(field.value)
+        field.value = ""
+        ${store}
+      }
+      setInterval(() => say([${round}, entries.textContent]), 50)
+    </script></body>`
+  const entry = await save("Costs", list(1))
+  const write = (page: string) => writeFileSync(join(app.userData, "library", entry.file), page)
+  const add = async () => {
+    // A page that has only just come may miss a press.
+    await app.click(".doc-frame iframe")
+    await app.press("Tab")
+    await app.type("Rent")
+    await app.click(".doc-frame iframe")
+    return app.page<string>("said.join()")
+  }
+  await open(entry)
+  await app.click("Interact")
+  await expect.poll(add).toMatch(/^1,(Rent)+$/)
+  await app.press("Escape")
+  write(list(2, "localStorage.setItem('costs', entries.textContent)"))
+  await app.waitFor("There is a newer version of this page.")
+  assert.match(await app.page<string>("said.join()"), /^1,(Rent)+$/)
+  await app.click("Show it")
+  await app.waitUntil(`said.join() === "2,"`)
+  await expect.poll(add).toMatch(/^2,(Rent)+$/)
+  write(list(3))
+  await app.waitUntil(`said.join() === "3,"`)
+  await app.click(".doc-frame iframe")
+  await app.press("Escape")
+  await app.waitUntil("!document.querySelector('.doc-viewer')")
+})
+
 test("the page beside a chat follows its document, also when it was used, and waits while somebody writes in it or has left something typed", async () => {
   // The page takes an entry with Enter as well, and draws its field anew whenever that is left.
   const costs = (round: number) =>

@@ -60,6 +60,8 @@ test("what one chat saves, another one remembers, and a chat without vaults does
   const forgotten = await lastRequest()
   assert.notInclude(forgotten.system + forgotten.messages, "paused seats")
   assert.notInclude(forgotten.tools, "read_memory")
+  assert.include(forgotten.system, "This chat has no memory: nothing said here is kept")
+  assert.notInclude(remembered.system, "This chat has no memory")
 })
 
 test("with automatic saving off, chats, helpers and workflow steps save only what they are asked to", async () => {

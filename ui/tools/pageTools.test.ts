@@ -43,6 +43,11 @@ describe("Company Brain", () => {
     const all = answerOf(await brainTools.run("brain_search", { query: "refund", limit: 99 }, team))
     assert.notProperty(all, "more")
     assert.deepEqual(asked.at(-1), ["brainSearch", "refund", "org", 21])
+    assert.notProperty(all, "note")
+    answers = { brainSearch: { entries: [] } }
+    assert.notProperty(answerOf(await brainTools.run("brain_search", { query: "refund" }, team)), "note")
+    const none = answerOf(await brainTools.run("brain_search", { query: "refund rules" }, team))
+    assert.match(none.note, /^No entry holds all of these words/)
   })
 
   test("an entry is read by its exact title, and that is counted", async () => {
@@ -56,12 +61,20 @@ describe("Company Brain", () => {
   test("what is saved stays a draft, unless active is asked for", async () => {
     answers = { brainCreate: { ...entry, status: "draft" } }
     const args = { title: "Refunds", content: "x", kind: "policy" }
-    assert.match(answerOf(await brainTools.run("brain_save", args, personal)).note, /approve it on the Memory page/)
+    const saved = answerOf(await brainTools.run("brain_save", args, personal))
+    assert.match(saved.note, /approve it on the Memory page/)
+    assert.notProperty(saved, "another")
     assert.deepInclude(asked[0]?.[1], {
       org_id: null,
       status: "draft",
       sources: [{ type: "chat", label: "captured from a chat" }],
     })
+  })
+
+  test("what is saved beside an approved entry of its title is told so", async () => {
+    answers = { brainCreate: entry, brainList: { entries: [entry, { ...entry, id: "b0", title: "refunds" }] } }
+    const args = { title: "Refunds", content: "x", kind: "policy" }
+    assert.match(answerOf(await brainTools.run("brain_save", args, team)).another, /exists already, and stays/)
   })
 
   test("what is saved for everyone is told so only of a team's brain", async () => {

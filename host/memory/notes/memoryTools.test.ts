@@ -4,7 +4,7 @@ import { join } from "node:path"
 import { assert, onTestFinished, test } from "vitest"
 import type { ToolMeta } from "../../../common/records/tools.ts"
 import { readMemoryCall } from "../memoryToolSchemas.ts"
-import { invokeMemoryTool } from "./memoryTools.ts"
+import { invokeMemoryTool, noteRecalled } from "./memoryTools.ts"
 import { VaultStore } from "./vaultStore.ts"
 
 const meta: ToolMeta = { chatId: "c1", projectId: "p1", projectName: "Acme" }
@@ -24,7 +24,12 @@ function openVaults(...names: string[]) {
       return (error as Error).message
     }
   }
-  return { call, stores: vaults.map(({ store }) => store) }
+  const recall = (name = "") => {
+    const [{ place, store }] = vaults as [(typeof vaults)[0]]
+    const note = store.read(name)
+    noteRecalled(meta, note ? [[place, note]] : [])
+  }
+  return { call, recall, stores: vaults.map(({ store }) => store) }
 }
 
 test("notes are saved for the project, found again and changed", () => {
@@ -80,6 +85,17 @@ test("a text that the agent does not know is added to, and not replaced", () => 
   assert.include(call("update", { name: "Rates", content: "120" }), { ok: true })
 })
 
+test("what came with a message is replaced until the next one alone, whose agent no longer sees it", () => {
+  const { call, recall, stores } = openVaults("Memory")
+  stores[0]!.save({ name: "Fees", content: "100" })
+  recall("Fees")
+  assert.match(call("update", { name: "Fees", content: "110" }, { ...meta, subAgentId: "s1" }), /^Nothing was written/)
+  recall()
+  assert.match(call("update", { name: "Fees", content: "110" }), /^Nothing was written/)
+  recall("Fees")
+  assert.include(call("update", { name: "Fees", content: "110" }), { ok: true })
+})
+
 test("a note that is too long to be read whole keeps its end", () => {
   const { call, stores } = openVaults("Memory")
   const chapter = "A long sentence of it.\n".repeat(600)
@@ -117,6 +133,8 @@ test("another project's notes are read and never changed", () => {
     /taken by a note scoped to another project \("Acme"\)/,
   )
   assert.match(call("update", { name: "Rates", content: "y" }, other), /^"Rates" is scoped to the project "Acme"/)
+  const moved = { ...other, chatId: meta.chatId! }
+  assert.deepInclude(call("update", { name: "Rates", content: "y" }, moved), { ok: true }, "a moved chat's own note")
   assert.deepInclude(call("save", { name: "Own", content: "y" }, {}), { scope: "global" })
   assert.deepInclude(call("update", { name: "own", append: "z" }, other), { ok: true })
 })

@@ -15,6 +15,7 @@ test.each([
   ["until its time is over", away, { waitsUntil: Date.now() - 1 }, "fail"],
   ["a model that can take over does", new HttpError(503, "Overloaded."), { hasNextModel: true }, "failOver"],
   ["a used-up account is not waited for", new HttpError(429, "insufficient_quota"), {}, "fail"],
+  ["in whichever words", new HttpError(400, "Your credit balance is too low to access the API."), {}, "fail"],
   ["a wrong key is not", new HttpError(403, "The model key was refused."), {}, "fail"],
   ["nor is a missing model", new HttpError(503, "No endpoints found for this model."), {}, "fail"],
 ])("%s", (_name, error, turn, kind) => {

@@ -189,6 +189,19 @@ test("a model that the key's plan does not have is replaced at once, and not ask
   assert.deepEqual(waits, [])
 })
 
+test("an account that is empty, or a key that is refused, stops nobody who has another one", async () => {
+  const empty = await playProvider(["claude-sonnet-5"], () => refuses(400, "Your credit balance is too low."))
+  const busy = await playProvider(["gpt-5.5"], ({ messages }) =>
+    JSON.stringify(messages).includes("Be brief") ? says("Fine.") : refuses(402, "Insufficient credits."),
+  )
+  const wrong = { ...keyOf("anthropic", empty), headers: {} }
+  const { turn } = await withKeys(wrong, keyOf("anthropic", empty), keyOf("openai", busy))
+  for (let time = 0; time < 2; time++) assert.equal((await turn({})).content, "Fine.")
+  assert.lengthOf(empty.refused, 1, "it comes last from then on")
+  const other = { messages: [{ role: "user" as const, content: "Hello" }] }
+  assert.match((await failureOf(turn(other))).message, /credit/, "with none left it ends")
+})
+
 test("the first key that can search or transcribe does it, and without one nothing is made up", async () => {
   const seen: string[] = []
   const base = await openProvider(async (request, response) => {

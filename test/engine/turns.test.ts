@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { afterAll, assert, beforeAll, test } from "vitest"
+import type { LibraryEntry } from "../../common/records/library.ts"
 import { type App, startApp, store } from "../app.ts"
 import { TestChat } from "./chat.ts"
 
@@ -52,6 +53,21 @@ test("a turn with several rounds of tools, and the next one, which still knows t
   assert.deepEqual(next.slice(0, 5), said)
   assert.equal(next[6], "assistant: Milk.")
   assert.match(next[7]!, /^user: <task_list>[\s\S]*- \[>\] Shop\n<\/task_list>\n\nSure\?$/)
+})
+
+test("the chat that saved a document hears when somebody has changed it in the Library", async () => {
+  const chat = await TestChat.open(app, [
+    { steps: [{ call: "save_document", args: { path: "list.md" } }] },
+    { repeat: true, steps: [{ text: "Done." }] },
+  ])
+  await chat.ask("Save the list")
+  await chat.ask("Thank you")
+  assert.notInclude((await chat.requests()).flat().join(), "<changed_files>")
+  const [{ id, file }] = await app.bridge<[LibraryEntry]>("library.list")
+  await app.bridge("library.save", { id }, "eggs, 12 of them\n")
+  await chat.ask("Make the order")
+  const [request] = await chat.requests()
+  assert.match(request!.at(-1)!, new RegExp(`<changed_files>.*: .*${file}</changed_files>`))
 })
 
 test("a tool that the user declines does not run, and the model is told", async () => {

@@ -84,10 +84,13 @@ const broken: readonly [name: string, body: string, error: RegExp][] = [
 const growing =
   "<p id='a' style='width: 9px'></p><script>new ResizeObserver(() => (a.style.width = a.offsetWidth + 1 + 'px')).observe(a)</script>"
 
+/** The check presses it in a page that nobody sees, where the browser would refuse it. */
+const copying = `<button onclick="navigator.clipboard.writeText('12')">Copy</button>`
+
 test("the agent hears what is wrong with a document before anybody opens it", async () => {
   const page = (body: string) => `<!doctype html><html><head></head><body>${filler}${body}</body></html>`
   const files = Object.fromEntries(broken.map(([name, body]) => [`${name}.html`, page(body)]))
-  const app = await startApp({ files: { ...files, "fine.html": page(`<button>Go</button>${growing}`) } })
+  const app = await startApp({ files: { ...files, "fine.html": page(copying + growing) } })
   const save = async (name: string) => {
     const { ok, result, error } = await app.bridge<ToolResult>("invokeTool", "save_dashboard", { path: name }, app.work)
     assert.isTrue(ok, error)

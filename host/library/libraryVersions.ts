@@ -53,8 +53,9 @@ export function createLibraryVersions(
   /** By documents whose last change came from the cloud: when such a change last made a restore point. */
   const cloudVersionAt = new Map<string, number>()
 
-  /** By documents that agents work on: how many answers do, and whether the text from before is kept already. */
-  const answers = new Map<string, { readonly count: number; isKept: boolean }>()
+  /** How many answers work on a document, and the documents whose text from before the newest one is kept already. */
+  const answers = new Map<string, number>()
+  const keptForAnswer = new Set<string>()
 
   function makesVersion(docId: string, isFromCloud: boolean): boolean {
     const now = Date.now()
@@ -64,9 +65,8 @@ export function createLibraryVersions(
       return true
     }
     cloudVersionAt.delete(docId)
-    const answer = answers.get(docId)
-    if (answer?.isKept) return false
-    if (answer) answer.isKept = true
+    if (answers.has(docId) && keptForAnswer.has(docId)) return false
+    keptForAnswer.add(docId)
     return true
   }
 
@@ -102,23 +102,21 @@ export function createLibraryVersions(
     snapshotIfTouched,
 
     async beginAnswer(entry) {
-      const countAnswers = (change: number) => {
-        const { count = 0, isKept = false } = answers.get(entry.id) ?? {}
-        if (count + change === 0) answers.delete(entry.id)
-        else answers.set(entry.id, { count: count + change, isKept: change < 0 && isKept })
-      }
+      const { id } = entry
       await snapshotIfTouched(entry)
-      countAnswers(1)
+      answers.set(id, (answers.get(id) ?? 0) + 1)
+      keptForAnswer.delete(id)
       return async () => {
         await snapshotIfTouched(entry)
-        countAnswers(-1)
+        const others = (answers.get(id) ?? 1) - 1
+        if (others > 0) answers.set(id, others)
+        else answers.delete(id)
       }
     },
 
     async willKeep(entry) {
       await snapshot(entry).catch(() => {})
-      const answer = answers.get(entry.id)
-      if (answer) answer.isKept = false
+      keptForAnswer.delete(entry.id)
       return isUntouched(entry).catch(() => false)
     },
 

@@ -101,7 +101,9 @@ test("an answer keeps the text from before it alone, however often it changes th
   await write("their first")
   writeFileSync(join(folder, file), "their second")
   const end = await begin()
-  for (const text of ["half", "nearly", "done"]) await write(text)
+  for (const text of ["half", "nearly"]) await write(text)
+  assert.isTrue(await store.willKeep(join(folder, file)), "what a tool tells the user of is kept, too")
+  await write("done")
   const endOther = await begin()
   for (const text of ["other half", "other done"]) await write(text)
   writeFileSync(join(folder, file), "both done")
@@ -110,7 +112,7 @@ test("an answer keeps the text from before it alone, however often it changes th
   const versions = await store.versions(id)
   assert.deepEqual(
     versions.map(({ file }) => textOf(`.versions/${id}/${file}`)),
-    ["their third", "both done", "done", "their second", "their first", "draft"],
+    ["their third", "both done", "done", "nearly", "their second", "their first", "draft"],
   )
 })
 

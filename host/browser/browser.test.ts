@@ -274,6 +274,34 @@ test.each(changes)("a list whose rows change their words: %s", async (_, request
   }
 })
 
+test("a step back does not send a form again", async () => {
+  await open("/basket")
+  await act([{ type: "click", text: "Pay" }])
+  await open("/cart")
+  await act([{ type: "back" }])
+  assert.equal((await ask("act", "chat", {})).title, "paid")
+  assert.equal(site.visits.filter((visit) => visit === "/paid").length, 1)
+})
+
+test("a form that has led to another page is not told as a failure", async () => {
+  for (let time = 0; time < 8; time++) {
+    await open("/basket")
+    const [sent] = await act([{ type: "type", match: "Search", text: "tea", submit: true }])
+    assert.deepInclude(sent, { ok: true, submitted: true })
+  }
+})
+
+test("after a hover a name means the button that shows then", async () => {
+  await open("/basket")
+  const actions = [
+    { type: "hover", selector: "li:nth-child(2)" },
+    { type: "click", selector: ".remove" },
+  ]
+  await ask("resolve", "chat", { actions })
+  await act(actions)
+  assert.equal(await said(), "no Rice")
+})
+
 test("waits for who was searched for, and takes no search box for them", async () => {
   await open("/letters")
   const search = (text: string) => [
@@ -296,6 +324,7 @@ const typed: readonly [step: Record<string, unknown>, held: unknown, error?: str
   [{ type: "keys", match: "Amount", text: "12,5" }, "", "in the form 1200.5"],
   [{ type: "keys", match: "Amount", text: "12" }, "12"],
   [{ type: "type", match: "Colour", text: "#FF0000" }, "#ff0000"],
+  [{ type: "type", match: "Masked", text: "01.02.2026" }, "01.02.2026"],
   [{ type: "keys", match: "First", text: "345" }, "345"],
   [{ type: "keys", match: "Digits", text: "abc" }, "", "took nothing of what was typed"],
   [{ type: "type", match: "Letter", text: "Dear Ann,\n\nGrüße 👋\nBen" }, "Dear Ann,\n\nGrüße 👋\nBen"],

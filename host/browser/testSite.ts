@@ -199,6 +199,12 @@ const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { di
   draw(0)
 </script>`
 
+/** What is sent here must go out once. The buttons of a row only show under the mouse. */
+const BASKET = `<!doctype html><title>Basket</title>${STYLE}<style>li { width: 300px } li:not(:hover) button { display: none }</style>
+<form method="post" action="/paid"><button>Pay</button></form> <form action="/found"><input name="q" aria-label="Search"></form>
+<ul>${["Tea", "Rice", "Salt"].map((name) => `<li>${name} <button class="remove" onclick="said.textContent = 'no ${name}'">×</button></li>`).join("")}</ul>
+<output id="said"></output>`
+
 /** Fields that take no plain text, prices that are not plain text, and a dialog that takes the focus late. */
 const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <main><p tabindex="0">Room $19<sup>99</sup>, was <s>$80</s>$60</p><p>Bed <b style="font-size: 20px">$24<i style="font-size: 9px; vertical-align: top">50</i></b></p><p>Sofa <b style="font-size: 20px">199<i style="font-size: 9px; vertical-align: .75ex">95 &euro;</i></b></p><p>Desk &euro;20.<sup>99</sup> since 2020.<sup><a>12</a></sup></p>
@@ -208,6 +214,7 @@ const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <div contenteditable="true" aria-label="Letter"><div>old</div></div>
 <div contenteditable="true" aria-label="Paper" style="height: 90px">Tea <span contenteditable="false"><b contenteditable="true" aria-label="Price">2.50</b></span></div>
 <div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
+<input aria-label="Masked" value="31.12.2025" oninput="if (!event.isTrusted) value = '31.12.2020'">
 <button onclick="setTimeout(() => first.focus(), 150)">Guests</button>
 <button onclick="setTimeout(() => first.focus(), 2000)">Later</button> <input id="first" aria-label="First"> <input aria-label="Second">
 <span id="since" onfocusout="setTimeout(() => { since.title = since.contains(document.activeElement) ? 'in' : '' })">
@@ -265,6 +272,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
     if (url === "/letters") return send(200, { "Content-Type": "text/html" }, LETTERS)
     if (url.startsWith("/requests?")) return send(200, { "Content-Type": "text/html" }, REQUESTS)
+    if (url === "/basket") return send(200, { "Content-Type": "text/html" }, BASKET)
     if (url === "/stay") return send(200, { "Content-Type": "text/html" }, STAY)
     if (url === "/news") return send(200, { "Content-Type": "text/html" }, NEWS)
     if (url === "/prices") return send(200, { "Content-Type": "text/html" }, PRICES)

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { isRiskyControl } from "./riskySteps.ts"
+import { isRiskyBrowserStep, isRiskyControl } from "./riskySteps.ts"
 
 test.each([
   ["Send", true],
@@ -52,3 +52,11 @@ test.each([
   ["Reservations", false],
   ["Ordina per prezzo", false],
 ])("the control %s is risky: %s", (control, risky) => expect(isRiskyControl(control)).toBe(risky))
+
+test.each([
+  ["may come only with the step before", "Delete", "Deleted items", true, true],
+  ["is there already", "Deleted items", "Deleted items", true, false],
+  ["is the closest to it in the first step", "Delete", "Deleted items", false, false],
+])("what a step names %s", (_, text, label, isLater, asks) => {
+  expect(isRiskyBrowserStep({ type: "click", text, _isLater: isLater }, { label, kind: "link" })).toBe(asks)
+})

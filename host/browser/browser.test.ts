@@ -284,11 +284,9 @@ test("a step back does not send a form again", async () => {
 })
 
 test("a form that has led to another page is not told as a failure", async () => {
-  for (let time = 0; time < 8; time++) {
-    await open("/basket")
-    const [sent] = await act([{ type: "type", match: "Search", text: "tea", submit: true }])
-    assert.deepInclude(sent, { ok: true, submitted: true })
-  }
+  await open("/basket")
+  const [sent] = await act([{ type: "type", match: "Search", text: "tea", submit: true }])
+  assert.deepInclude(sent, { ok: true, submitted: true })
 })
 
 test("after a hover a name means the button that shows then", async () => {

@@ -217,7 +217,7 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
   const { tag, label, row } = found
   if (found.isHidden) {
     if (name !== "click") return failed("the target is hidden")
-    return clickByScript(page, target, found)
+    return clickByScript(page, target)
   }
   if (found.coveredBy) {
     return {
@@ -249,18 +249,13 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
     }
   }
   if (name === "click" && isNamed(target)) {
-    return clickByScript(page, target, found)
+    return clickByScript(page, target)
   }
   return failed("the target is outside the viewport")
 }
 
-async function clickByScript(page: HiddenPage, target: Target, { tag, label }: Found): Promise<Outcome> {
-  const answer = await evalIn(page, { do: "click", target }).catch((error) => {
-    // The click has led to another page before this one could answer.
-    if (/context|navigated/i.test(messageOf(error))) return { ok: true, tag, label }
-    throw error
-  })
-  return { ...answered(answer), fallback: "dom" }
+async function clickByScript(page: HiddenPage, target: Target): Promise<Outcome> {
+  return { ...answered(await evalIn(page, { do: "click", target })), fallback: "dom" }
 }
 
 async function dragStep(step: JsonRecord, place: Place): Promise<Outcome> {

@@ -199,11 +199,20 @@ const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { di
   draw(0)
 </script>`
 
-/** What is sent here must go out once. The buttons of a row only show under the mouse. */
+/** Its search leads to another page while the host is busy. The buttons of its rows only show under the mouse. */
 const BASKET = `<!doctype html><title>Basket</title>${STYLE}<style>li { width: 300px } li:not(:hover) button { display: none }</style>
-<form method="post" action="/paid"><button>Pay</button></form> <form action="/found"><input name="q" aria-label="Search"></form>
+<form method="post" action="/paid"><button>Pay</button></form> <form onsubmit="leave(); return false"><input name="q" aria-label="Search"></form>
 <ul>${["Tea", "Rice", "Salt"].map((name) => `<li>${name} <button class="remove" onclick="said.textContent = 'no ${name}'">×</button></li>`).join("")}</ul>
-<output id="said"></output>`
+<output id="said"></output>
+<script>
+  const leave = () => {
+    const request = new XMLHttpRequest()
+    request.open("GET", "/stall", false)
+    request.send()
+    for (const end = Date.now() + 100; Date.now() < end; );
+    location = "about:blank"
+  }
+</script>`
 
 /** Fields that take no plain text, prices that are not plain text, and a dialog that takes the focus late. */
 const STAY = `<!doctype html><title>Stay</title>${STYLE}
@@ -286,6 +295,12 @@ export async function startTestSite(): Promise<TestSite> {
       return send(200, { "Content-Type": "text/html", "Cache-Control": "max-age=600" }, `<title>Draft ${draft}</title>`)
     }
     if (url === "/slow") return undefined
+    if (url === "/stall") {
+      setTimeout(() => {
+        for (const end = Date.now() + 500; Date.now() < end; );
+      }, 50)
+      return send(200, {})
+    }
     if (url === "/permit") return send(200, { "Content-Type": "text/html" }, PERMIT)
     if (url === "/inbox") return send(200, { "Content-Type": "text/html" }, INBOX)
     if (url === "/booking") return send(200, { "Content-Type": "text/html" }, BOOKING)

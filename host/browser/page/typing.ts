@@ -44,7 +44,8 @@ export function typeScript(
   if (isPart) element.setSelectionRange(value.length - after.length, value.length - after.length)
   fire(element, "input")
   // An input mask may mix it with what it held before, and takes only keystrokes in its place.
-  if (clear && !isPart && old && element.value !== put) return { ok: true, byKeys: put }
+  const isMixed = clear && !isPart && old !== "" && element.value !== put
+  if (isMixed && element instanceof HTMLInputElement && !exampleFor(element)) return { ok: true, byKeys: put }
   fire(element, "change")
   if (exampleFor(element) && element.value !== value) throw new NotFound(wantsForm(element))
   const submitted = submit && sendForm(element)

@@ -127,11 +127,15 @@ export function isInPlace(known: Known): boolean {
  * others. Whoever has more of it comes first, and what is left without one is gone.
  */
 function elementNow(known: Known): Element | undefined {
-  const there = [...elementsIn(document)]
+  const alike = [...elementsIn(document)]
     .filter((element) => element === known.element || (element.tagName === known.element.tagName && isPressed(element)))
     .map(lookAt)
-    .filter((now) => saysSame(known, now) && __vis(now.element))
+    .filter((now) => saysSame(known, now))
     .map((now) => lookAround(now, known.depth))
+  const seen = alike.filter(({ element }) => __vis(element))
+  // Some show only while the mouse is over their row.
+  const isUnderMouse = (now: ShownInRow) => known.depth > 0 && !seen.includes(now) && __vis(parentOf(now.element)!)
+  const there = [...seen, ...alike.filter(isUnderMouse)]
   const stillThere = new Set(there.flatMap(({ texts }) => [...texts]))
   // Where all that say the same have lost their first words, the next page of a table has come.
   const isNextPage = known.among
@@ -157,7 +161,7 @@ function elementNow(known: Known): Element | undefined {
     if (one === known) return element
     taken.add(one).add(element)
   }
-  return known.telling.length === 0 ? inOrder(known, there) : undefined
+  return known.telling.length === 0 ? inOrder(known, seen) : undefined
 }
 
 /** What nothing tells from others is told by its order, while there are as many, and the same beside them. */

@@ -1,13 +1,14 @@
 // Judges whether the agent presses what it has read, on pages that change: `node tools/judgePressing.mjs [--count 210]
 // [--against folder]`. Each trial opens a page with a list, looks at it, lets it change, and presses what belongs to its
-// third row. The page changes before the question to the user, or while they read it. Prints how many presses arrived, were
-// refused, and reached something else. The folder holds another built copy of the project.
+// third row. The page changes before the question to the user, or while they read it. Some rows show their buttons only under
+// the mouse, which is moved there before the press. Prints how many presses arrived, were refused, and reached something
+// else. The folder holds another built copy of the project.
 import { createServer } from "node:http"
 import { resolve } from "node:path"
 import { pathToFileURL } from "node:url"
 import { parseArgs } from "node:util"
 import { buildAll } from "./build.mjs"
-import { builds, draws, events, lists, pageOf, ways } from "./judgePressing/pages.mjs"
+import { builds, draws, events, hasButtons, lists, pageOf, ways } from "./judgePressing/pages.mjs"
 import { root } from "./root.mjs"
 
 const PAGES_AT_ONCE = 3
@@ -31,8 +32,12 @@ function choose(count) {
   return Array.from({ length: count }, (_, n) => {
     const { event, way } = pairs[n % pairs.length]
     const [list, build, draw] = [Object.keys(lists), Object.keys(builds), draws].map(pick)
-    const isLate = way === "question" || Math.floor(n / pairs.length) % 2 === 1
-    return { id: `t${n}`, event, way, list, build, draw, isLate }
+    const round = Math.floor(n / pairs.length)
+    const isLate = way === "question" || round % 2 === 1
+    // After a hover a name means what is there then.
+    const isMeantNow = way === "question" && events[event] !== "still"
+    const isUnderMouse = round % 3 === 2 && hasButtons(build) && event !== "two in one call" && !isMeantNow
+    return { id: `t${n}`, event, way, list, build, draw, isLate, isUnderMouse }
   })
 }
 
@@ -55,14 +60,16 @@ async function judge(project) {
   const app = await startApp()
 
   async function run(trial, chat) {
-    const { id, event, way, list, isLate } = trial
+    const { id, event, way, list, isLate, isUnderMouse } = trial
     const { names } = lists[list]
     const rows = event === "two in one call" ? [1, 3] : [2]
-    const { marks } = await app.bridge("browser.open", chat, { url: `${address}/${id}`, marks: true })
+    const hovers = isUnderMouse ? [{ type: "hover", selector: `#list > :nth-child(${rows[0] + 1})` }] : []
+    const opened = await app.bridge("browser.open", chat, { url: `${address}/${id}`, marks: true })
+    const { marks } = isUnderMouse ? await app.bridge("browser.act", chat, { actions: hovers, marks: true }) : opened
     const { elements } = await app.bridge("browser.read", chat, { mode: "elements" })
     const clicks = rows.map((row) => {
       // The last control of the row.
-      const at = ((row + 1) * marks.length) / names.length - 1
+      const at = (isUnderMouse ? marks.length : ((row + 1) * marks.length) / names.length) - 1
       const { n: mark, x, y } = marks[at]
       const own = `#list > :nth-child(${row + 1})${marks[at].tag === "button" ? " button:last-of-type" : ""}`
       const { selector } = elements[at]
@@ -71,7 +78,8 @@ async function judge(project) {
         ...{ mark: { mark }, place: { x, y }, selector: { selector }, question: { selector: own } }[way],
       }
     })
-    const actions = event === "pressed twice" ? [...clicks, { type: "wait", ms: 600 }, ...clicks] : clicks
+    const presses = event === "pressed twice" ? [...clicks, { type: "wait", ms: 600 }, ...clicks] : clicks
+    const actions = [...hovers, ...presses]
     const ask = () => app.bridge("browser.resolve", chat, { actions })
     if (isLate) await ask()
     const changed = new Promise((done) => waiting.set(`${id} changed`, done))
@@ -85,7 +93,7 @@ async function judge(project) {
     const isWrong = reached.some((name) => !meant.includes(name))
     const verdict = isWrong
       ? "wrong"
-      : reached.length === actions.length - (event === "pressed twice")
+      : reached.length === presses.length - (event === "pressed twice")
         ? "right"
         : "refused"
     return { ...trial, verdict, reached, error: results.find(({ error }) => error)?.error }
@@ -122,8 +130,8 @@ function print(project, judged) {
   }
   const list = (name, some) => {
     console.log(`\n${name}: ${some.length} of ${judged.length}`)
-    for (const { event, isLate, way, list, build, draw, reached, error = "" } of some) {
-      const page = `${list} as ${build}, ${draw}`
+    for (const { event, isLate, isUnderMouse, way, list, build, draw, reached, error = "" } of some) {
+      const page = `${list} as ${build}, ${draw}${isUnderMouse ? ", buttons under the mouse" : ""}`
       console.log(
         `  ${event}${isLate ? " during the question" : ""}, by ${way}, ${page}; pressed ${reached.join(", ") || "nothing"}; ${error}`,
       )

@@ -70,6 +70,7 @@ export const builds = {
   links: (name, fact) => `<a class="row" href="#"><div>${name}</div><div>${fact}</div></a>`,
   menu: (name, fact) => `<div class="row" role="menuitem" tabindex="-1">${name} ${fact}</div>`,
 }
+export const hasButtons = (build) => build !== "links" && build !== "menu"
 const holders = { list: "ul", table: "table", cards: "section" }
 
 /**
@@ -94,12 +95,13 @@ export const events = {
 /** What a step names: a number or a place in a picture, a selector that the page's list gave, or one that a question has explained. */
 export const ways = ["mark", "place", "selector", "question"]
 
-export function pageOf({ list, build, draw, event, id }) {
+export function pageOf({ list, build, draw, event, id, isUnderMouse }) {
   const { names, fact, buttons, isFactLarge } = lists[list]
   const holder = holders[build] ?? "div"
   return `<!doctype html><meta charset="utf-8"><title>${list}</title>
 <style>body { font: 15px sans-serif; margin: 20px } .fact { display: inline-block; width: 170px; ${isFactLarge ? "font-size: 22px" : ""} }
-li, .row, article { margin: 6px 0 } a.row { display: block } h3, p { margin: 2px 0 } .row > div { display: inline-block; min-width: 150px }</style>
+li, .row, article { margin: 6px 0 } a.row { display: block } h3, p { margin: 2px 0 } .row > div { display: inline-block; min-width: 150px }
+${isUnderMouse ? "#list > :not(:hover) button { visibility: hidden }" : ""}</style>
 <div id="banner"></div><h1>${list}</h1><${holder} id="list"></${holder}>
 <script>
 const rowOf = ${builds[build]}, factOf = ${fact}, draw = "${draw}", event = "${event}", list = document.getElementById("list")

@@ -6,12 +6,10 @@ import { mustAnswer } from "../../files/answering.ts"
 import { insideRoot, pathFrom } from "../../files/guards.ts"
 import type { WorkingFolder } from "../../files/workingFolder.ts"
 import { contentOf } from "../knownFiles.ts"
+import { MARK_BYTES, markIn } from "./copyMark.ts"
 
 // The last line of every text that convert_document writes names its source. It tells whether somebody has changed the
 // text since, which is then theirs, or the source, which the text then no longer shows.
-
-const MARK = /\n\n<!-- converted from (.+?), (\w{16})(?:, (\w{16}))? -->\n$/
-const MARK_BYTES = 4096
 
 /** What is written to `output`. `content` is the hash of the source from before it was read. */
 export function textCopy(folder: WorkingFolder, source: string, output: string, markdown: string, content: string) {
@@ -27,7 +25,7 @@ export function textCopy(folder: WorkingFolder, source: string, output: string, 
 
 /** Whether a text is the copy of this source, and nobody has written in it. */
 export function isCopyOf(folder: WorkingFolder, source: string, text: string): boolean {
-  const [mark, name = "", hash] = MARK.exec(text.slice(-MARK_BYTES)) ?? []
+  const [mark, name = "", hash] = markIn(text) ?? []
   if (!mark || basename(name) !== basename(source)) return false
   return hash === hashOf(folder, source, text.slice(0, -mark.length))
 }
@@ -54,7 +52,7 @@ export async function changedSource(
   if (!path.endsWith(".md")) return undefined
   try {
     await using copy = await folder.openFile(path)
-    const [, name, , content] = MARK.exec(await endOf(copy)) ?? []
+    const [, name, , content] = markIn(await endOf(copy)) ?? []
     if (!name) return undefined
     const source = pathFrom(dirname(folder.path(path)), name)
     await mustAnswer(source)

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs"
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { dirname, join } from "node:path"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { type Secret, secretsOf } from "../../credentials/hiddenText.ts"
 import { WorkingFolder } from "../../files/workingFolder.ts"
 import type { WorkerThread } from "../../worker.ts"
+import { textCopy } from "../documents/textCopies.ts"
 import { grepWith } from "./grep.ts"
 import { countInFile, countMatches, globPattern, planSearch, showMatches } from "./searchFiles.ts"
 import type { SearchTasks } from "./searchWorker.ts"
@@ -21,6 +22,9 @@ beforeAll(() => {
     "root/node_modules/x.ts": "one",
     "root/.git/x": "one",
     "root/.versions/doc_1/x.md": "one",
+    "root/.venv/lib/site-packages/x.py": "one",
+    "root/.next/x.js": "one",
+    "root/photo.jpg": Buffer.from([0xff, 0xd8, 0xff, 0xe0, 0, ...Buffer.from("\none")]),
     "root/.env": "one=1",
     "root/binary": Buffer.from("one\0"),
     "root/utf16.txt": Buffer.from("\ufeffone", "utf16le"),
@@ -67,6 +71,11 @@ const everywhere = [
 const searches: [string, Record<string, unknown>, string[]][] = [
   ["finds text files everywhere, by name", { pattern: "one" }, everywhere],
   ["looks into one folder", { pattern: "one", path: "src/deep" }, ["src/deep/c.css:1: one"]],
+  [
+    "looks into installed packages when it begins there",
+    { pattern: "one", path: ".venv/lib/site-packages" },
+    [".venv/lib/site-packages/x.py:1: one"],
+  ],
   ["looks into one file", { pattern: "one$", path: "a.txt" }, ["a.txt:2: two one"]],
   ["reads older files as they are shown", { pattern: "café" }, ["latin1.txt:1: café"]],
   ["fits names", { pattern: "one", glob: "*.{css,env}" }, [".env:1: one=1", "src/deep/c.css:1: one"]],
@@ -147,6 +156,33 @@ test("what cannot be searched is said", async () => {
   assert.deepEqual(await find({ pattern: "one", path: "way-out" }, true), [
     `${join(base, "outside")}/secret.txt:1: one`,
   ])
+})
+
+test("a document is searched in the text that was made of it, until it is changed", async () => {
+  const papers = join(base, "papers")
+  const folder = new WorkingFolder(papers, false)
+  mkdirSync(join(papers, "texts"), { recursive: true })
+  for (const [name, copy] of Object.entries({ "a.pdf": "texts/a.md", "b.pdf": "b.md", "c.pdf": "" })) {
+    writeFileSync(join(papers, name), "%PDF-1.7")
+    if (copy) writeFileSync(join(papers, copy), textCopy(folder, name, copy, "Page 1", "0".repeat(64)))
+  }
+  writeFileSync(join(papers, "c.md"), "What I think of c.pdf")
+  const notSearched = async () => {
+    const found = await grep.run({ pattern: "none" }, { folder, meta: {}, secrets: () => [] })
+    return String(found).match(/\w+\.pdf/g)
+  }
+  assert.deepEqual(await notSearched(), ["c.pdf"])
+  const later = new Date(Date.now() + 5000)
+  utimesSync(join(papers, "b.pdf"), later, later)
+  assert.deepEqual(await notSearched(), ["b.pdf", "c.pdf"])
+})
+
+test("an e-mail whose letters stand in codes is named where nothing is found in it", async () => {
+  const mail = "Subject: Boat\nContent-Transfer-Encoding: quoted-printable\n\nR=C3=BCgen"
+  writeFileSync(join(base, "outside/boat.eml"), mail)
+  const search = (pattern: string) => find({ pattern, path: `${base}/outside` }, true)
+  assert.match((await search("Rügen")).join(), /^\(no match\),\[Not searched, e-mails .*boat\.eml/)
+  assert.deepEqual(await search("Boat"), [`${base}/outside/boat.eml:1: Subject: Boat`])
 })
 
 test.each([

@@ -1,13 +1,14 @@
 import { stat } from "node:fs/promises"
 import { availableParallelism } from "node:os"
-import { basename, dirname, relative, sep } from "node:path"
+import { basename, dirname, join, relative, sep } from "node:path"
 import { flag, number, text } from "../../../common/tools/schema.ts"
 import type { Secret } from "../../credentials/hiddenText.ts"
-import { insideRoot, realPlace } from "../../files/guards.ts"
+import { insideRoot, pathFrom, realPlace } from "../../files/guards.ts"
 import { joined } from "../../files/lettersApart.ts"
+import type { WorkingFolder } from "../../files/workingFolder.ts"
 import { shippedFile } from "../../shippedFile.ts"
 import { WorkerThread } from "../../worker.ts"
-import { noteOnSource } from "../documents/textCopies.ts"
+import { changedSource, noteOnSource } from "../documents/textCopies.ts"
 import { refuseOtherFiles } from "../refuseOtherFiles.ts"
 import { type HostTool, hostTool } from "../tool.ts"
 import {
@@ -19,6 +20,7 @@ import {
   type Obstacle,
   type SearchRequest,
   searchPattern,
+  type TextCopy,
   type Unsearched,
 } from "./searchFiles.ts"
 import type { SearchTasks } from "./searchWorker.ts"
@@ -76,11 +78,11 @@ export function grepWith(threads: readonly [SearchThread, ...SearchThread[]]): H
       }
       const first = Math.max(0, Math.floor(offset))
       const end = first + limit
-      const { files, total, unsearched, fitting } = isFile
+      const { files, total, unsearched, copies, fitting } = isFile
         ? await countOne(threads[0], request, basename(place))
         : await countAll(threads, request, end)
       const prefix = shownFolder(root, request.start)
-      const notes = notesOn(unsearched, prefix)
+      const notes = notesOn(await withoutCopied(folder, request.start, unsearched, copies), prefix)
       const isNoneThere = glob !== undefined && fitting === 0
       if (isNoneThere) notes.push(`[No file fits "${glob}", so none was searched.]`)
       if (total === 0 && isFile) await refuseOtherFiles(folder, path)
@@ -130,6 +132,22 @@ const notesOn = (unsearched: readonly Unsearched[], prefix: string): string[] =>
     return `[Not searched, ${what}: ${files.sort().slice(0, NAMED_FILES).join(", ")}${more}. ${way}]`
   })
 
+/** Documents are searched in the texts that were made of them, unless they have been changed since. */
+async function withoutCopied(
+  folder: WorkingFolder,
+  start: string,
+  unsearched: readonly Unsearched[],
+  copies: readonly TextCopy[],
+): Promise<readonly Unsearched[]> {
+  const copyOf = new Map(copies.map(({ file, source }) => [pathFrom(dirname(join(start, file)), source), file]))
+  const isSearched = async ({ file }: Unsearched) => {
+    const copy = copyOf.get(join(start, file))
+    return copy !== undefined && !(await changedSource(folder, join(start, copy)))
+  }
+  const searched = await Promise.all(unsearched.map(isSearched))
+  return unsearched.filter((_, index) => !searched[index])
+}
+
 /** The references of a pattern also stand for the keys, as they do in what the model reads of files. */
 const withKeys = (pattern: string, secrets: readonly Secret[]): string =>
   pattern.replace(/(?:\\?\{){2}(env:[\w ]+)(?:\\?\}){2}/g, (written, name: string) => {
@@ -152,13 +170,14 @@ interface Counted {
   readonly files: readonly FileMatches[]
   readonly total: number
   readonly unsearched: readonly Unsearched[]
+  readonly copies: readonly TextCopy[]
   /** How many files there were to search. */
   readonly fitting: number
 }
 
 async function countOne(thread: SearchThread, request: SearchRequest, file: string): Promise<Counted> {
   const count = await thread.call("countInFile", [request, file], TIME_LIMIT)
-  return { files: [{ file, count }], total: count, unsearched: [], fitting: 1 }
+  return { files: [{ file, count }], total: count, unsearched: [], copies: [], fitting: 1 }
 }
 
 async function countAll(
@@ -177,6 +196,7 @@ async function countAll(
     files: counted.flatMap(({ files }) => files).sort(byName),
     total: counted.reduce((sum, { total }) => sum + total, 0),
     unsearched: counted.flatMap(({ unsearched }) => unsearched),
+    copies: counted.flatMap(({ copies }) => copies),
     fitting: counted.reduce((sum, { fitting }) => sum + fitting, 0),
   }
 }

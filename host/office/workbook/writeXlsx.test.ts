@@ -114,6 +114,26 @@ test.each([
   assert.lengthOf(writeXlsx([{ name: "My Data", rows }]).warnings, isWarned ? 1 : 0)
 })
 
+test.each([
+  ["=A2+B2-1", "", true],
+  ["=$A$2+B2*7", "", true],
+  ["=C2+1", "0", true],
+  ["=WORKDAY(A2,B2-1)", "", true],
+  ["=A2+B2-1", "d mmm yyyy", false],
+  ["=TODAY()-A2", "", false],
+  ["=C2-A2+1", "", false],
+  ["=YEAR(A2)+1", "", false],
+  ["=B2+1", "", false],
+  ['="until "&A2', "", false],
+])("a date that would show as a number is warned of: %s, format %j, %s", (formula, format, isWarned) => {
+  const rows = [
+    ["Start", "Days", "End", "Next"],
+    [{ date: "2026-09-01" }, 30, { date: "2026-09-30" }, formula],
+  ]
+  const columns = [{}, {}, {}, { format }]
+  assert.lengthOf(writeXlsx([{ name: "Plan", rows, columns }]).warnings, isWarned ? 1 : 0)
+})
+
 test("formulas follow a sheet whose name can't stay", () => {
   const formula = `=SUM('Köln/Bonn'!A2:A3)+Data!A1+'Ann''s*'!B2&"'Köln/Bonn'!"`
   const sheets = [{ rows: [["x", formula]] }, { name: "Köln/Bonn" }, { name: "Data" }, { name: "Ann's*" }]

@@ -4,6 +4,7 @@ import { readBack } from "../readBack.ts"
 import { pack, readZip, unpack, writeZip } from "../zip.ts"
 import { type DocxEditOp, type DocxEditOptions, editDocx as edit } from "./docxEdit.ts"
 import { openPackage } from "./package.ts"
+import { parsePart } from "./paragraphs.ts"
 import { readDocx } from "./readDocx.ts"
 
 /** Made by another program, with a header, a list, a table, a text box, a comment and tracked changes. */
@@ -41,8 +42,9 @@ const CONTENTS =
 const FIELD_END = '<w:r><w:fldChar w:fldCharType="end"/></w:r>'
 const control = (properties: string, content: string) =>
   `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
-const checkbox = (checked: number) =>
-  `<w14:checkbox><w14:checked w14:val="${checked}"/><w14:checkedState w14:val="2612"/><w14:uncheckedState w14:val="2610"/></w14:checkbox>`
+const checkbox = (checked: number, tick = "2612") =>
+  `<w14:checkbox><w14:checked w14:val="${checked}"/><w14:checkedState w14:val="${tick}"/><w14:uncheckedState w14:val="2610"/></w14:checkbox>`
+const symbol = (font: string, code: string) => `<w:r><w:sym w:font="${font}" w:char="${code}"/></w:r>`
 
 const formBox = (state: string) =>
   `<w:r><w:fldChar w:fldCharType="begin"><w:ffData><w:checkBox><w:sizeAuto/>${state}</w:checkBox></w:ffData></w:fldChar></w:r><w:r><w:instrText> FORMCHECKBOX </w:instrText></w:r>${FIELD_END}`
@@ -199,6 +201,16 @@ test.each([false, true])("the empty cell beside a label is filled, as a tracked 
   ]
   const text = bodyOf(editDocx(tall, answers, { trackChanges }).document).replace(/<[^>]*>+/g, "|")
   assert.match(text, /^\|+Name\|+Anna\|+Address\|+Ring 5\|+All of it is true\.\|+$/)
+})
+
+test("a cell that holds blanks alone is filled like an empty one, and a paragraph of blanks elsewhere is none", () => {
+  const grey = field(" FORMTEXT ", run("\u2002\u2002"))
+  const form = table(cells(run("Name"), run("\u00a0")), cells(run("Street"), grey), cells(run("Town"), run("x ")))
+  const edits = [1, 3, 5, 7].map((paragraph) => ({ paragraph, insert_after: `answer ${paragraph}` }))
+  const { document, applied } = editDocx(wordFile(`${form}<w:p>${run(" ")}</w:p>`), edits)
+  const texts = parsePart(openPackage(document).xml).paragraphs.map(({ text }) => text)
+  assert.deepEqual(texts, ["Name", "answer 1", "Street", "answer 3", "Town", "x ", "answer 5", " ", "answer 7"])
+  assert.deepInclude(applied[1], { op: "insert_after", paragraph: 3 })
 })
 
 test.each([
@@ -364,6 +376,24 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${formBox("<w:checked/>")}${run(" No ")}${formBox('<w:default w:val="0"/>')}${run(" Yes")}</w:p>`,
     { find: "☒ No ☐ Yes", replace: "☐ No ☑ Yes" },
     `<w:p>${formBox('<w:checked w:val="0"/>')}${run(" No ")}${formBox('<w:default w:val="0"/><w:checked w:val="1"/>')}${run(" Yes")}</w:p>`,
+  ],
+  [
+    "and one that is a symbol, in its own typeface",
+    `<w:p>${symbol("Wingdings", "F06F")}${run(" No ")}${symbol("Wingdings 2", "F0A3")}${run(" Yes")}</w:p>`,
+    { find: "☐ No ☐ Yes", replace: "☐ No ☒ Yes" },
+    `<w:p>${symbol("Wingdings", "F06F")}${run(" No ")}${symbol("Wingdings 2", "F052")}${run(" Yes")}</w:p>`,
+  ],
+  [
+    "a control whose tick is a letter of such a typeface gets a sign that the text around it has too",
+    `<w:p>${control(checkbox(0, "0052"), run("☐"))}</w:p>`,
+    { find: "☐", replace: "☒" },
+    `<w:p>${control(checkbox(1, "0052"), kept("☒"))}</w:p>`,
+  ],
+  [
+    "a citation stays one when its year is corrected",
+    `<w:p>${field(" ADDIN ZOTERO_ITEM ", run("(Kim, 2019)"))}</w:p>`,
+    { find: "2019", replace: "2020" },
+    `<w:p>${field(" ADDIN ZOTERO_ITEM ", kept("(Kim, 2020)"))}</w:p>`,
   ],
   [
     "the end of a section stays when its paragraph goes",
@@ -695,6 +725,23 @@ test("properties of the file are named in which a wording stands that is gone fr
   assert.include(notes[0], "show: title, Client. ")
   assert.deepEqual(editDocx(document, [{ find: "wins", replace: "lost" }]).notes, [])
   assert.deepEqual(editDocx(document, [{ find: "Heron pays", replace: "Heron & Co pays" }]).notes, [])
+})
+
+test("a name that was taken out everywhere is named where it can be read struck out", () => {
+  const document = wordFile(`<w:p>${removed(4, "He")}${removed(5, "ron")}${run(" Heron pays.")}</w:p>`)
+  const edit = { find: "Heron", replace: "Egret" }
+  const struckOut = /^edits\[0\]: "Heron" can still be read struck out/
+  assert.match(editDocx(document, [{ ...edit, all: true }], { trackChanges: false }).notes.join(), struckOut)
+  assert.deepEqual(editDocx(document, [edit], { trackChanges: false }).notes, [])
+  assert.deepEqual(editDocx(document, [{ ...edit, all: true }], { trackChanges: true }).notes, [])
+})
+
+test("a citation that becomes plain text is named", () => {
+  const cited = (code: string) => wordFile(`<w:p>${field(code, run("(Kim, 2019)"))}</w:p>`)
+  const told = ['edits[0]: the citation "(Kim, 2019)" is plain text now']
+  assert.deepEqual(editDocx(cited(" ADDIN ZOTERO_ITEM "), [{ find: "Kim", replace: "Kimura" }]).notes, told)
+  // EndNote and Word would write the old year again.
+  assert.deepEqual(editDocx(cited(" ADDIN EN.CITE "), [{ find: "2019", replace: "2020" }]).notes, told)
 })
 
 test("every place is also in headers, and the document's own setting decides whether changes are tracked", () => {

@@ -61,6 +61,113 @@ const cases: [string, PdfTextRun[], string][] = [
     "Drug | 1 mg | 5 mg | 10 mg\nAlpha | 19.8 |  | 74.9\nNew York |  | 3 |",
   ],
   [
+    "a list with figures has its marks also where no cell is empty, since its other pages may have some",
+    page(
+      [
+        [0, "Code"],
+        [60, "Article"],
+        [160, "Price"],
+      ],
+      [
+        [0, "A-1"],
+        [60, "Oak board"],
+        [160, "19.80"],
+      ],
+      [
+        [0, "A-2"],
+        [60, "Wood glue"],
+        [160, "7.50"],
+      ],
+    ),
+    "Code | Article | Price\nA-1 | Oak board | 19.80\nA-2 | Wood glue | 7.50",
+  ],
+  [
+    "but no table of contents, which has its dots",
+    page(
+      [
+        [0, "1"],
+        [20, "Oak . . . . . . . ."],
+        [160, "4"],
+      ],
+      [
+        [0, "2"],
+        [20, "Glue . . . . . . ."],
+        [160, "12"],
+      ],
+    ),
+    "1 Oak . . . . . . . . 4\n2 Glue . . . . . . . 12",
+  ],
+  [
+    "an amount is one cell, also where its currency stands at the other side of it",
+    page(
+      [
+        [0, "Text"],
+        [85, "Income"],
+        [165, "Expense"],
+      ],
+      [
+        [0, "Rent"],
+        [165, " €     900.00 "],
+      ],
+      [
+        [0, "Sale"],
+        [85, " €      80.00 "],
+      ],
+      [
+        [0, "Fee"],
+        [165, " €      20.00 "],
+      ],
+    ),
+    "Text | Income | Expense\nRent |  | € 900.00\nSale | € 80.00 |\nFee |  | € 20.00",
+  ],
+  [
+    "also where both are drawn apart",
+    page(
+      [
+        [0, "Text"],
+        [85, "Income"],
+        [165, "Expense"],
+      ],
+      [
+        [0, "Rent"],
+        [167, "$"],
+        [205, "900.00"],
+      ],
+      [
+        [0, "Sale"],
+        [87, "$"],
+        [130, "80.00"],
+      ],
+      [
+        [0, "Fee"],
+        [167, "$"],
+        [205, "(20.00)"],
+      ],
+    ),
+    "Text | Income | Expense\nRent |  | $ 900.00\nSale | $ 80.00 |\nFee |  | $ (20.00)",
+  ],
+  [
+    "a heading in the middle of its column stands above all words of its cells",
+    page(
+      [
+        [0, "Code"],
+        [100, "Size"],
+        [160, "Price"],
+      ],
+      [
+        [0, "A-1"],
+        [60, "20 × 59"],
+        [160, "19.80"],
+      ],
+      [
+        [0, "A-2"],
+        [60, "50 × 88"],
+        [160, "7.50"],
+      ],
+    ),
+    "Code | Size | Price\nA-1 | 20 × 59 | 19.80\nA-2 | 50 × 88 | 7.50",
+  ],
+  [
     "a table goes on over high rows, also when their cells are drawn one after another",
     page(
       [
@@ -431,6 +538,24 @@ test.each<[string, PdfTextRun[], string]>([
     " | Total | 80.00 | 900.00",
   ],
   [
+    "in the same way where no cell is empty",
+    page(
+      [
+        [0, "03.03."],
+        [60, "Swap"],
+        [165, "12.00"],
+        [235, "12.00"],
+      ],
+      [
+        [0, "04.03."],
+        [60, "Gift"],
+        [165, "35.00"],
+        [235, "35.00"],
+      ],
+    ),
+    "03.03. | Swap | 12.00 | 12.00\n04.03. | Gift | 35.00 | 35.00",
+  ],
+  [
     "but not in another one, which has its own title",
     page(
       [[0, "Members"]],
@@ -617,6 +742,16 @@ const paragraphs: [string, string[], string][] = [
     "The whole committee now considers the plan that the committee of May had already considered. Nobody considers it.",
   ],
   [
+    "but no word that has its hyphen elsewhere too",
+    [
+      "The whole committee asks about self-",
+      "efficacy in class, and says that the com-",
+      "mittee considers what self-efficacy con-",
+      "siders to be good for a committee.",
+    ],
+    "The whole committee asks about self-efficacy in class, and says that the committee considers what self-efficacy considers to be good for a committee.",
+  ],
+  [
     "a hyphen before a number stays",
     ["They wrote down in detail how the COVID-", "19 rules had changed since last May."],
     "They wrote down in detail how the COVID-19 rules had changed since last May.",
@@ -685,6 +820,28 @@ test("blanks that the reader takes for some within words aren't read", () => {
   const accent = item("ं", 10, 0)
   assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 9.94, 0.06), item("ह", 10, 6)), "सिंह")
   assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 10, 3), item("ह", 13, 6)), "सिं ह")
+})
+
+test("an accent that is drawn on its own goes onto the letter below it, and not onto the one behind it", () => {
+  const item = (str: string, x: number) => {
+    const letters = Array.from(str).flatMap((_, index) => [index, 5 * index, 5 * index + 5])
+    const transform = [10, 0, 0, 10, x, 700]
+    return {
+      str,
+      names: str,
+      letters,
+      transform,
+      width: 5 * str.length,
+      height: 10,
+      dir: "ltr",
+      fontName: "a",
+      hasEOL: false,
+    }
+  }
+  const read = (x: number) =>
+    readableText(runsOf({ items: [item("Schr¨", 0), item("odinger", x)], styles: {}, lang: null })).text
+  assert.equal(read(20), "Schrödinger")
+  assert.equal(read(25), "Schr¨odinger")
 })
 
 test.each([

@@ -73,6 +73,11 @@ test.each([
     "The area is $\\pi r^2$ at most.",
     "formulas such as $\\pi r^2$ show as this code in a document; write them in plain characters, such as x² ≤ √2",
   ],
+  [
+    "The way of an order:\n\n```mermaid\ngraph TD\n```\n",
+    "a Mermaid diagram shows as its code in a document; draw it as SVG, in an HTML document",
+  ],
+  ["How to write one:\n\n````md\n```mermaid\ngraph TD\n```\n````\n", undefined],
   ["From $5 to $7 for `$\\pi$`, see C:\\$a\\b and \\[sic\\].", ""],
 ])("the note %j", (markdown, warning) =>
   assert.deepEqual(docStructuralCheck(markdown, "markdown").warnings, warning ? [warning] : undefined),

@@ -1,5 +1,6 @@
 import { Document, type INumberingOptions, LevelFormat, Packer, Paragraph } from "docx"
 import { Marked, type Token } from "marked"
+import { diagramWarnings } from "../../../common/documents/diagramCode.ts"
 import { formulaWarnings } from "../../../common/documents/formulaCode.ts"
 import { messageOf } from "../../../common/failure.ts"
 import { MARKDOWN_PREVIEW_OPTIONS } from "../../../common/markdown/markdownToLineTaggedHtml.ts"
@@ -35,7 +36,7 @@ export async function writeDocx(content: DocxContent, readPicture: ReadPicture):
   const isMostText = isMostlyRightToLeft(title + markdown)
   const numberings: INumberingOptions["config"][number][] = []
   const lastLists: { reference: string; next: number }[] = []
-  const warnings = formulaWarnings(markdown)
+  const warnings = [...formulaWarnings(markdown), ...diagramWarnings(markdown)]
   const tags = new Set<string>()
   const footnotes = new Footnotes(blocks)
   const place: Place = {

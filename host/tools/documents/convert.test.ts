@@ -224,6 +224,14 @@ test("of a kind that nothing here reads, the answer names a way that exists", as
   await expect(readFile.run({ path: "old.doc" }, withoutFolder)).rejects.toThrow(
     /^old\.doc: First ask the user to pick a working folder, .* Then turn it .* --outdir "converted\//,
   )
+  put("scan.tif", Buffer.from("II*\0\x08\0\0\0"))
+  put("tiff2pdf", "#!/bin/sh")
+  chmodSync(join(root, "tiff2pdf"), 0o755)
+  put("mail.msg", Buffer.from("d0cf11e0a1b11ae1".padEnd(40, "0"), "hex"))
+  for (const tool of [convertDocumentWith(pdf, texts), readFile]) {
+    await expect(run(tool, { path: "scan.tif" })).rejects.toThrow('tiff2pdf -o "scan.tif.pdf" "scan.tif"')
+    await expect(run(tool, { path: "mail.msg" })).rejects.toThrow("Ask the user to save it there as a text (.txt).")
+  }
   put("letter.rtf", "{\\rtf1 Herr M\\'fcller\\par}")
   const letter = String(await run(readFile, { path: "letter.rtf" }))
   assert.match(letter, /^\[Letters .* soffice .* "letter\.rtf"\]\n\n1\t\{\\rtf1 Herr/)

@@ -180,9 +180,11 @@ test("a document is searched in the text that was made of it, until it is change
 test("an e-mail whose letters stand in codes is named where nothing is found in it", async () => {
   const mail = "Subject: Boat\nContent-Transfer-Encoding: quoted-printable\n\nR=C3=BCgen"
   writeFileSync(join(base, "outside/boat.eml"), mail)
-  const search = (pattern: string) => find({ pattern, path: `${base}/outside` }, true)
-  assert.match((await search("Rügen")).join(), /^\(no match\),\[Not searched, e-mails .*boat\.eml/)
-  assert.deepEqual(await search("Boat"), [`${base}/outside/boat.eml:1: Subject: Boat`])
+  for (const path of [`${base}/outside`, `${base}/outside/boat.eml`]) {
+    const search = (pattern: string) => find({ pattern, path }, true)
+    assert.match((await search("Rügen")).join(), /^\(no match\),\[Not searched, e-mails .*boat\.eml/)
+    assert.deepEqual(await search("Boat"), [`${base}/outside/boat.eml:1: Subject: Boat`])
+  }
 })
 
 test.each([

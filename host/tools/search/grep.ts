@@ -176,8 +176,8 @@ interface Counted {
 }
 
 async function countOne(thread: SearchThread, request: SearchRequest, file: string): Promise<Counted> {
-  const count = await thread.call("countInFile", [request, file], TIME_LIMIT)
-  return { files: [{ file, count }], total: count, unsearched: [], copies: [], fitting: 1 }
+  const { count, unsearched } = await thread.call("countInFile", [request, file], TIME_LIMIT)
+  return { files: [{ file, count }], total: count, unsearched, copies: [], fitting: 1 }
 }
 
 async function countAll(

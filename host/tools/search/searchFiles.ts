@@ -147,9 +147,12 @@ export function countMatches(
 
 export const byName = (a: FileMatches, b: FileMatches): number => (a.file < b.file ? -1 : a.file > b.file ? 1 : 0)
 
-/** `file` lies below the start of the search. */
-export const countInFile = (request: SearchRequest, file: string): number =>
-  new LineFinder(request).count(textBelow(request, file))
+/** The same for one file, which lies below the start of the search. */
+export function countInFile(request: SearchRequest, file: string): { count: number; unsearched: Unsearched[] } {
+  const { text, obstacle } = readBelow(request, file)
+  const count = new LineFinder(request).count(text)
+  return { count, unsearched: obstacle && count === 0 ? [{ file, obstacle }] : [] }
+}
 
 /** Some of the matching lines of each file, without the secrets that they are part of. */
 export function showMatches(
@@ -160,16 +163,16 @@ export function showMatches(
 ): MatchingLine[][] {
   const finder = new LineFinder(request)
   return windows.map(({ file, first, end }) =>
-    finder.lines(textBelow(request, file), secrets, maxLength).slice(first, end),
+    finder.lines(readBelow(request, file).text, secrets, maxLength).slice(first, end),
   )
 }
 
-const textBelow = ({ start, confinedTo }: SearchRequest, file: string): string =>
+const readBelow = ({ start, confinedTo }: SearchRequest, file: string): ReadText =>
   inPlace(
     join(start, dirname(file)),
     confinedTo,
-    () => "",
-    (place) => readText(join(place, basename(file))).text,
+    () => NO_TEXT,
+    (place) => readText(join(place, basename(file))),
   )
 
 /** Throws when it is no regular expression. */

@@ -205,11 +205,12 @@ test.each([false, true])("the empty cell beside a label is filled, as a tracked 
 
 test("a cell that holds blanks alone is filled like an empty one, and a paragraph of blanks elsewhere is none", () => {
   const grey = field(" FORMTEXT ", run("\u2002\u2002"))
-  const form = table(cells(run("Name"), run("\u00a0")), cells(run("Street"), grey), cells(run("Town"), run("x ")))
-  const edits = [1, 3, 5, 7].map((paragraph) => ({ paragraph, insert_after: `answer ${paragraph}` }))
-  const { document, applied } = editDocx(wordFile(`${form}<w:p>${run(" ")}</w:p>`), edits)
+  const rows = [run("\u00a0"), grey, field(" FORMTEXT ", ""), run("x ")].map((cell) => cells(run("Name"), cell))
+  const edits = [1, 3, 5, 7, 9].map((paragraph) => ({ paragraph, insert_after: `answer ${paragraph}` }))
+  const { document, applied } = editDocx(wordFile(`${table(...rows)}<w:p>${run(" ")}</w:p>`), edits)
   const texts = parsePart(openPackage(document).xml).paragraphs.map(({ text }) => text)
-  assert.deepEqual(texts, ["Name", "answer 1", "Street", "answer 3", "Town", "x ", "answer 5", " ", "answer 7"])
+  const filled = [1, 3, 5].flatMap((paragraph) => ["Name", `answer ${paragraph}`])
+  assert.deepEqual(texts, [...filled, "Name", "x ", "answer 7", " ", "answer 9"])
   assert.deepInclude(applied[1], { op: "insert_after", paragraph: 3 })
 })
 

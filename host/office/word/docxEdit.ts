@@ -198,9 +198,9 @@ const ROW_INSERTIONS = ["row_after", "row_before"] as const
 const INSERTIONS = ["insert_after", "insert_before"] as const
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
-/** It looks empty, as the grey field of a form does. */
-const isBlankCell = ({ text, cell, holds }: Paragraph): boolean =>
-  cell !== "" && /^[^\S\t\n]+$/.test(text) && [...holds].every((one) => one === "field")
+/** Nothing is seen in a cell that holds blanks alone, be it in the grey field of a form. */
+const isEmptyCell = ({ text, cell, holds }: Paragraph): boolean =>
+  cell !== "" && /^[^\S\t\n]*$/.test(text) && [...holds].every((one) => one === "field")
 
 function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited {
   const { revision, texts, before, note } = editing
@@ -222,8 +222,7 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
   // An insertion replaces nothing: whoever says so fills in all fields, with 0 for no paragraph.
   const like = edit.replace === "" && edit.like === 0 ? undefined : edit.like
   const given = like === undefined || like === null ? undefined : choose(places, like, "`like`")
-  const isBlank = isBlankCell(place.paragraph)
-  const isFilled = isBlank || (isEmpty(place.paragraph) && (place.paragraph.cell !== "" || isRequired(draft, place)))
+  const isFilled = isEmptyCell(place.paragraph) || (isEmpty(place.paragraph) && isRequired(draft, place))
   // Whoever counts the text in the cell as one paragraph more means its next line.
   if (!isFilled && op === "insert_after" && place.index - 1 === before?.filled)
     note(
@@ -233,8 +232,9 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
   const model = isBelow ? modelBelow(draft, places, place, texts) : modelAt(draft, given ?? place)
   const isAtEnd = isLast(draft, place)
   const blanks = { place, range: { start: 0, end: place.paragraph.text.length } }
+  const hasBlanks = isFilled && blanks.range.end > 0
   return {
-    draft: isBlank
+    draft: hasBlanks
       ? replaceMatches(draft, [blanks], edit[op]!, texts.main, editing)
       : changed(draft, place, (xml, one, units) =>
           isFilled

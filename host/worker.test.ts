@@ -7,8 +7,10 @@ test("a call that takes too long or is stopped ends with its thread, and the nex
   using worker = await buildWorker("host/tools/search/searchWorker.ts")
   const thread = new WorkerThread<SearchTasks>(worker.file)
   const request = { start: import.meta.dirname, ignoreCase: false, glob: undefined, confinedTo: undefined }
-  const find = (pattern: string, timeoutMs = 60_000, stop?: AbortSignal) =>
-    thread.call("countInFile", [{ ...request, pattern }, "worker.test.ts"], { timeoutMs, message: "Too long.", stop })
+  const find = async (pattern: string, timeoutMs = 60_000, stop?: AbortSignal) => {
+    const options = { timeoutMs, message: "Too long.", stop }
+    return (await thread.call("countInFile", [{ ...request, pattern }, "worker.test.ts"], options)).count
+  }
   const soon = AbortSignal.timeout(2000)
 
   // Every further letter doubles the time that this pattern takes: aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa!

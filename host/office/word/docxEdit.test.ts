@@ -44,6 +44,7 @@ const control = (properties: string, content: string) =>
   `<w:sdt><w:sdtPr>${properties}</w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`
 const checkbox = (checked: number, tick = "2612") =>
   `<w14:checkbox><w14:checked w14:val="${checked}"/><w14:checkedState w14:val="${tick}"/><w14:uncheckedState w14:val="2610"/></w14:checkbox>`
+const WINGDINGS = '<w:rPr><w:rFonts w:ascii="Wingdings"/></w:rPr>'
 const symbol = (font: string, code: string) => `<w:r><w:sym w:font="${font}" w:char="${code}"/></w:r>`
 
 const formBox = (state: string) =>
@@ -383,6 +384,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${symbol("Wingdings", "F06F")}${run(" No ")}${symbol("Wingdings 2", "F0A3")}${run(" Yes")}</w:p>`,
     { find: "☐ No ☐ Yes", replace: "☐ No ☒ Yes" },
     `<w:p>${symbol("Wingdings", "F06F")}${run(" No ")}${symbol("Wingdings 2", "F052")}${run(" Yes")}</w:p>`,
+  ],
+  [
+    "or a letter of that typeface, as LibreOffice writes it",
+    `<w:p>${run("\uf06f", WINGDINGS)}${run(" No ")}${run("\uf0e0", WINGDINGS)}</w:p>`,
+    { find: "☐ No", replace: "☒ No" },
+    `<w:p>${kept("☒", WINGDINGS)}${run(" No ")}${run("\uf0e0", WINGDINGS)}</w:p>`,
   ],
   [
     "a control whose tick is a letter of such a typeface gets a sign that the text around it has too",

@@ -289,12 +289,17 @@ test("what is refused as too long is asked once more, with shorter results", asy
   )
 })
 
-test("a request with too many pictures for the provider is asked once more, with the newest", async () => {
+const tooManyPictures: readonly [counted: string, refusals: readonly string[]][] = [
+  ["megabytes", ["Server 413: Request exceeds the maximum size"]],
+  ["tokens, of which shorter results save too few", Array(2).fill("Server 400: prompt is too long")],
+]
+test.each(tooManyPictures)("of too many pictures the newest are sent again: %s", async (_counted, refusals) => {
+  const read = { calls: [["read_file", { path: "p".repeat(5_000) }]] } as const
   const look = { calls: [["view_image", { path: "p.png" }]] } as const
-  const tooHeavy = { error: "Server 413: Request exceeds the maximum size" }
-  const { answer, log } = await runTurn([look, look, tooHeavy, { text: "Sorted." }])
+  const refused = refusals.map((error) => ({ error }))
+  const { answer, log } = await runTurn([read, look, look, ...refused, { text: "Sorted." }])
   assert.equal(answer, "Sorted.")
-  const seen = log[3]!.filter((line) => line.includes("The image you asked to see"))
+  const seen = log.at(-1)!.filter((line) => line.includes("The image you asked to see"))
   assert.match(seen[0]!, /\(1 earlier picture removed to save context; look at a few at a time/)
   assert.match(seen[1]!, /<image_url>$/)
 })

@@ -54,6 +54,7 @@ test("words stay in spoken order, and those that the user has changed do not com
 const gaps: readonly [name: string, failures: number, status: number | undefined, heard: string][] = [
   ["is bridged", 2, 429, "One two three"],
   ["is bridged where nobody answers", 3, undefined, "One two three"],
+  ["is bridged where the provider stumbles", 1, 500, "One two three"],
   ["that lasts ends the dictation before it", 9, 523, "One"],
   ["is none where no key can do it", 1, 501, "One"],
 ]

@@ -266,10 +266,9 @@ test("with a long text in the box, a mention and a message that is taken back ar
   assert.deepEqual([await draft(), await chips(), await app.page("changes")], [`${log.trim()} `, ["plans"], 7])
 })
 
-test("what is said stands behind what was written, also when the text is changed meanwhile", async () => {
-  await newChat()
-  // A steady tone in place of a microphone.
-  await app.page(`void (navigator.mediaDevices.getUserMedia = async () => {
+/** A steady tone in place of a microphone. */
+const playTone = () =>
+  app.page(`void (navigator.mediaDevices.getUserMedia = async () => {
     const context = new AudioContext()
     const tone = context.createOscillator()
     const volume = context.createGain()
@@ -281,13 +280,17 @@ test("what is said stands behind what was written, also when the text is changed
     window.microphone = microphone.stream
     return microphone.stream
   })`)
+const shows = (text: string) => app.waitUntil(`document.querySelector(".composer textarea").value === "${text}"`)
+
+test("what is said stands behind what was written, also when the text is changed meanwhile", async () => {
+  await newChat()
+  await playTone()
   // Each stretch of speech has a recording of its own.
   await app.page(`{
     const { start } = MediaRecorder.prototype
     window.stretches = 0
     MediaRecorder.prototype.start = function () { stretches++, start.call(this) }
   }`)
-  const shows = (text: string) => app.waitUntil(`document.querySelector(".composer textarea").value === "${text}"`)
   await app.type("Please:")
   await app.click("Dictate")
   await shows("Please: Scripted dictation")
@@ -303,6 +306,25 @@ test("what is said stands behind what was written, also when the text is changed
   await app.waitFor("Please: Scripted dictation and Scripted dictation")
   assert.equal(await app.page("microphone.getTracks()[0].readyState"), "ended")
   assert.deepEqual(await app.errors(), [])
+})
+
+test("a dictation that has lost its last words is sent by a second press", async () => {
+  await newChat()
+  await playTone()
+  await app.click("Dictate")
+  await shows("Scripted dictation")
+  await app.page(`{
+    const { api } = pmr
+    pmr.api = async (...call) => (call[0] === "transcribeAudio" ? { ok: false, error: "Away.", status: 501 } : api(...call))
+    speak(false)
+  }`)
+  await app.waitFor("Dictation has ended, and your last words are missing. Away.")
+  await app.press("Enter")
+  await app.waitFor("Not sent yet")
+  assert.equal(await draft(), "Scripted dictation")
+  await app.press("Enter")
+  await app.waitFor("Fine.")
+  assert.equal(await draft(), "")
 })
 
 test("pictures open large, and only what the user's own messages name is read", async () => {

@@ -1,3 +1,4 @@
+import { isSame } from "../../../common/isSame.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { toolStepsMarker } from "./toolStepsMarker.ts"
 
@@ -25,7 +26,7 @@ Read again what you need. Before you send, write, run or change anything, look a
 </earlier_attempts>`
 }
 
-const isRequest = ({ role, protocol }: ChatMessage) => role === "user" && !protocol
+export const isRequest = ({ role, protocol }: ChatMessage) => role === "user" && !protocol
 
 /** All that stands between a request of the user and the next one. */
 export function answersTo(messages: readonly ChatMessage[], asked: number): readonly ChatMessage[] {
@@ -33,6 +34,14 @@ export function answersTo(messages: readonly ChatMessage[], asked: number): read
   const next = later.findIndex(isRequest)
   return next < 0 ? later : later.slice(0, next)
 }
+
+/** Whether the next request is this one again, word for word. */
+export function isAskedAgain(messages: readonly ChatMessage[], asked: number): boolean {
+  const next = messages.slice(asked + 1).find(isRequest)
+  return next !== undefined && isSame(contentOf(next), contentOf(messages[asked]!))
+}
+
+const contentOf = ({ segments, attachments, mentions }: ChatMessage) => ({ segments, attachments, mentions })
 
 const toolNotes = (messages: readonly ChatMessage[]) =>
   messages

@@ -115,10 +115,19 @@ test("it is told what the user sees beside it, and brings a chat there from any 
   const seen = async () => {
     await call("list_targets")
     const [asked] = (await app.modelRequests()).map(({ body }) => JSON.stringify(body.messages)).slice(-1)
-    return /Beside you the user sees ([^.]*) \(id/.exec(asked!.slice(asked!.lastIndexOf("<in_front>")))?.[1]
+    const told = /Beside you the user sees ([^.]*)\./.exec(asked!.slice(asked!.lastIndexOf("<in_front>")))?.[1]
+    return told?.replaceAll(/ \(id [\w-]+\)/g, "")
   }
-  await app.page(`${store}.selectChat(${store}.createChat("", { title: "Boiler" }))`)
+  const id = await app.page<string>(`${store}.createChat()`)
+  await app.page(`${store}.renameChat("${id}", "Boiler")`)
+  await app.page(`${store}.selectChat("${id}")`)
   assert.equal(await seen(), String.raw`the tab \"sessions\", and there the chat \"Boiler\"`)
+  const text = "```pmr-react\n// title: Prices\nexport default () => <p>12</p>\n```"
+  await app.setModelScript([{ when: {}, repeat: true, steps: [{ text }] }])
+  await app.page(`${store}.sendMessage("Draw it", "${id}")`)
+  await app.waitFor("Close the panel")
+  await app.waitUntil(settled)
+  assert.equal(await seen(), String.raw`the tab \"sessions\", and there the chat \"Boiler\", the page \"Prices\"`)
   await app.page(`pmr.library.save({ title: "Report", kind: "markdown", content: "Up" }).then(${store}.loadLibrary)`)
   await app.page(`${store}.openLibraryDoc(${store}.library.find(({ title }) => title === "Report").id)`)
   await app.waitFor("Back to Library (Esc)")

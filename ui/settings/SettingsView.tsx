@@ -1,14 +1,18 @@
 import "./settings.css"
 import { m } from "framer-motion"
 import { useEffect, useState } from "react"
+import { useInFront } from "../state/inFront.ts"
 import { useAppStore } from "../state/store.ts"
-import { SETTINGS_SECTIONS } from "./sections.ts"
+import { SETTINGS_SECTIONS, type SettingsSection } from "./sections.ts"
 
 export function SettingsView() {
   const pending = useAppStore((state) => state.ui.pendingSettingsTab)
   const hasBilling = useAppStore((state) => state.serverOffers.billing)
   const [activeId, setActiveId] = useState(pending ?? "general")
-  const { id, Page } = SETTINGS_SECTIONS.find((section) => section.id === activeId) ?? SETTINGS_SECTIONS[0]!
+  const active = SETTINGS_SECTIONS.find((section) => section.id === activeId) ?? SETTINGS_SECTIONS[0]!
+  const { id, Page } = active
+  const labelOf = (section: SettingsSection) => (!hasBilling && section.labelWithoutBilling) || section.label
+  useInFront("section", labelOf(active))
 
   // Whoever opens the settings names the section that it wants, also while they are open.
   useEffect(() => {
@@ -38,7 +42,7 @@ export function SettingsView() {
               />
             )}
             <section.icon className="i" />
-            <span>{(!hasBilling && section.labelWithoutBilling) || section.label}</span>
+            <span>{labelOf(section)}</span>
           </button>
         ))}
       </nav>

@@ -1,6 +1,8 @@
 import type { Routine } from "../../../common/records/automation.ts"
 import { clampInterval, nextFireAt } from "../../../common/schedule.ts"
 
+const MISSED = "Missed — its time has passed without a run. Run now still works."
+
 /** The routine with its next run. One whose last date has passed is switched off. `last` is when it last ran. */
 export function reschedule(routine: Routine, from: number, last = routine.lastRunAt): Routine {
   const schedule = normalized(routine.schedule)
@@ -8,8 +10,10 @@ export function reschedule(routine: Routine, from: number, last = routine.lastRu
   const rescheduled = { ...routine, schedule, nextRunAt }
   const isOver = routine.enabled && nextRunAt === undefined
   if (!isOver || (schedule?.repeat !== "once" && schedule?.repeat !== "dates")) return rescheduled
+  const isMissed = nextFireAt(schedule, routine.lastRunAt ?? 0) !== null
   const reason = schedule.repeat === "dates" ? "every date you set has passed" : "it was a one-off"
-  return { ...rescheduled, enabled: false, disabledReason: routine.disabledReason || `Finished — ${reason}.` }
+  const disabledReason = routine.disabledReason || (isMissed ? MISSED : `Finished — ${reason}.`)
+  return { ...rescheduled, enabled: false, disabledReason }
 }
 
 /** The same after an edit. Only another schedule changes when it runs next: it may be due at this very moment. */

@@ -286,6 +286,8 @@ test("a one-off whose time the computer has slept through is not called finished
   const { enabled, disabledReason } = await stored()
   assert.isFalse(enabled)
   assert.match(disabledReason!, /^Missed/)
+  await fake.request("routines.setEnabled", sample.id, true)
+  assert.deepInclude(await stored(), { enabled, disabledReason })
 })
 
 test("an edit in the moment in which a routine is due does not take its run away", async () => {

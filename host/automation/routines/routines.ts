@@ -20,7 +20,6 @@ import { createRunLog } from "./runLog.ts"
 
 const FIRST_TICK_AFTER_MS = 1_500
 const GONE = "That routine no longer exists."
-const MISSED = "Missed — the app was closed or the computer asleep when it was due. Run now still works."
 const RELOADED = "The app closed or reloaded while this run was in flight."
 const randomPart = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5)
 
@@ -182,7 +181,7 @@ export function createRoutines(host: SharedHost) {
     } else if (verdict === "skip") {
       // An interval goes on from the time that was missed: begun anew each morning, a long one would never be over.
       const next = reschedule({ ...routine, lastRunAt: routine.nextRunAt }, now)
-      write(next.enabled ? next : { ...next, disabledReason: MISSED })
+      write(next.enabled ? next : reschedule(routine, now))
     } else if (verdict !== "wait") {
       dispatch(routine, verdict, now, page)
     } else if (!routine.running && routine.enabled && routine.nextRunAt !== undefined) {

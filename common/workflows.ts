@@ -38,6 +38,9 @@ export function stepInstructions({ instructions, systemPrompt, mission }: Workfl
 export const isGivenFile = (outputFile: string): boolean =>
   /^(?:_research\/digest(?:-\d+)?|_wf\/.+)\.md$/.test(outputFile)
 
+/** A step's output is text: no program opens it as one of these. */
+export const isOfficeFile = (outputFile: string): boolean => /\.(?:docx?|od[pst]|pdf|pptx?|xlsx?)$/i.test(outputFile)
+
 export interface WorkflowTexts {
   /** Of the whole run. */
   readonly input: string

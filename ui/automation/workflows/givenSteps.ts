@@ -3,13 +3,12 @@ import { isSameName } from "../../../common/findNamed.ts"
 import { isRecord, type JsonRecord, listOf, recordOf } from "../../../common/json.ts"
 import type { WorkflowHelper, WorkflowStep } from "../../../common/records/automation.ts"
 import { inOneLine } from "../../../common/tools/visibleText.ts"
-import { isGivenFile, stepInstructions } from "../../../common/workflows.ts"
+import { isGivenFile, isOfficeFile, stepInstructions } from "../../../common/workflows.ts"
 import { useAppStore } from "../../state/store.ts"
 import { modelNamed, quoted, textIn, textsIn } from "../assistant/assistantTool.ts"
 import { ASSISTANT_DEFAULT_MODEL } from "./workflowToolSchemas.ts"
 
 const STEP_ROUNDS = 8
-const OFFICE_FILE = /\.(?:docx?|od[pst]|pdf|pptx?|xlsx?)$/i
 
 type Models = readonly (string | undefined)[]
 
@@ -126,9 +125,11 @@ function buildStep(step: JsonRecord, index: number, former: WorkflowStep | undef
   const type = isTeam ? "subagent" : "llm"
   // An empty text is as left out: some models fill in all fields.
   const [outputVar, outputFile] = [textIn(step, "output_var"), textIn(step, "output_file")]
-  if (OFFICE_FILE.test(outputFile)) {
+  if (isOfficeFile(outputFile)) {
+    // Left out, the step would keep the file that it has.
+    const without = former?.outputFile ? `pass clear: ["output_file"] in its place` : "leave output_file out"
     throw new Error(
-      `A step's output is text, which no program opens as ${outputFile}. Name a .md file, or leave output_file out and have the instructions name the tool that writes it, such as write_docx.`,
+      `A step's output is text, which no program opens as ${outputFile}. Name a .md file, or ${without} and have the instructions name the tool that writes it, such as write_docx.`,
     )
   }
   const cleared = textsIn(step, "clear")

@@ -14,6 +14,7 @@ import {
   consolidateReports,
   DEFAULT_MERGE_MODEL,
   isGivenFile,
+  isOfficeFile,
   LOCAL_STEP_ABILITIES,
   MERGE_SYSTEM_PROMPT,
   MERGE_TEMPERATURE,
@@ -132,6 +133,8 @@ const fileNotes = (outputs: readonly StepOutput[]): string =>
       wanted !== path &&
         `${wanted} was left as it is, because a step or another workflow writes it. The output is in ${path}.`,
       kept && `What stood in ${path} before was not written by this workflow's last run, and is kept in ${kept}.`,
+      isOfficeFile(path) &&
+        `The output in ${path} is text, which no program opens as that: the step needs a .md file instead.`,
     ])
     .filter(Boolean)
     .join(" ")

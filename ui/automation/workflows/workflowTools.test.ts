@@ -81,7 +81,9 @@ test("an agent builds a workflow, changes it and takes it away", async () => {
   assert.deepInclude(stored[0], { name: "Weekly digest", steps: stored[0]!.steps })
   assert.match((await call("create_workflow", { name: "weekly Digest ", steps })).warning, new RegExp(id))
   const asWord = { instructions: "Write the report", output_file: "report.docx" }
-  assert.match((await call("create_workflow", { name: "Report", steps: [asWord] })).error, /Name a \.md file/)
+  assert.match((await call("create_workflow", { name: "Report", steps: [asWord] })).error, /leave output_file out/)
+  const hasFile = { title: "Look around!", output_file: "report.docx" }
+  assert.match((await call("create_workflow", { id, steps: [{}, hasFile] })).error, /pass clear: \["output_file"\]/)
   assert.include(await call("schedule_workflow", { workflow_id: id }), { shown: true })
   assert.deepEqual(
     cards.map((card) => card.kind === "workspace" && card.card.type),

@@ -103,6 +103,12 @@ test("without a working folder the result names the files that the user misses",
   assert.deepEqual(result, { ok: true, output: "c", note: "Not written, because there is no working folder: out.md." })
 })
 
+test("the result says which files hold text that no program opens as such a file", async () => {
+  const steps = ["facts.md", "report.docx"].map((outputFile) => step({ instructions: "Write", outputFile }))
+  const { result } = await run(steps, [{ text: "a" }, { text: "b" }])
+  assert.match(result.note!, /^The output in report\.docx is text/)
+})
+
 test("a run that fails keeps the last finished output, and one that is stopped at its end what was written", async () => {
   const failed = await run(chain, [{ text: "facts" }, { error: "No credit." }])
   assert.deepEqual(failed.result, { ok: false, output: "facts", error: "No credit." })

@@ -122,10 +122,13 @@ test("Ctrl+J leads from a half-typed command to the Assistant, and is a new line
   await app.type("-done\n")
   await shows("\\nhalf-done")
 
-  await app.type("printf '\\033[?1004hSay: '; read -r line; printf '\\033[?1004l'; echo got $line\n")
-  await shows("\\nSay: ")
-  await app.type("word")
-  await app.press("Control+j")
-  await shows("\\ngot ")
-  assert.isFalse(await app.page(isOpen))
+  // The focus and the mouse.
+  for (const wish of ["1004", "1000"]) {
+    await app.type(`printf '\\033[?${wish}h${wish}: '; read -r line; printf '\\033[?${wish}l'; echo got ${wish}\n`)
+    await shows(`\\n${wish}: `)
+    await app.type("word")
+    await app.press("Control+j")
+    await shows(`\\ngot ${wish}`)
+    assert.isFalse(await app.page(isOpen))
+  }
 })

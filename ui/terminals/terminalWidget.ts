@@ -87,9 +87,10 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
   terminal.loadAddon(new Unicode11Addon())
   terminal.unicode.activeVersion = "11"
   terminal.attachCustomKeyEventHandler((event) => {
-    // At a prompt it would be one more Enter, and run what is half typed. Programs with a screen of their own keep it, and so
-    // do the agents of the command line, which ask to be told of the focus.
-    const isAtPrompt = !state.isAltScreen && !terminal.modes.sendFocusMode
+    // At a prompt it would be one more Enter, and run what is half typed. A program that has asked for the screen, the
+    // focus or the mouse keeps it.
+    const { sendFocusMode, mouseTrackingMode } = terminal.modes
+    const isAtPrompt = !state.isAltScreen && !sendFocusMode && mouseTrackingMode === "none"
     if (isAtPrompt && event.ctrlKey && shortcutKey(event) === "j") return false
     // Tab belongs to the shell, so F6 leads out. A program on the whole screen gets that too, but for Ctrl+F6.
     const leads = event.key === "F6" && (!state.isAltScreen || event.ctrlKey)

@@ -262,10 +262,11 @@ test("a terminal is closed with its program, and one that the user works in afte
   assert.include(await askedAgain, '"Shared"')
 })
 
-test("a chat's answer is awaited, unless it waits for the user or the turn is stopped", async () => {
+test("a chat's answer is awaited, unless the user asked there since, is waited for or stops the turn", async () => {
   const id = idOf("March")
+  const now = Date.now()
   const says = (role: "user" | "assistant", text: string, fields = {}) =>
-    ({ id: text, role, createdAt: Date.now(), segments: [{ kind: "text", text }], ...fields }) as const
+    ({ id: text, role, createdAt: now, segments: [{ kind: "text", text }], ...fields }) as const
   const show = (...messages: Chat["messages"]) =>
     useAppStore.setState(({ chats, streaming }) => ({
       chats: { ...chats, [id]: { ...chats[id]!, messages } },
@@ -278,6 +279,12 @@ test("a chat's answer is awaited, unless it waits for the user or the turn is st
   show(...before, says("user", "New?"), says("assistant", "", { streaming: true }))
   setTimeout(() => show(...before, says("user", "New?"), says("assistant", "New.")), 50)
   assert.include(await read(), { text: "New.", status: "ready" })
+
+  const task = says("user", "A long task", { createdAt: Date.now() + 1 })
+  show(...before, says("user", "New?"), says("assistant", "New."), task, says("assistant", "", { streaming: true }))
+  const end = setTimeout(() => show(...before, task, says("assistant", "Done.")), 500)
+  assert.include(await read(), { text: "(no output yet)", status: "generating" })
+  clearTimeout(end)
 
   const approval = { kind: "approval", id: "p", title: "Plan", plan: "" }
   show(...before, says("user", "New?"), says("assistant", "", { streaming: true, segments: [approval] }))

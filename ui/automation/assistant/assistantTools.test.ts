@@ -2,6 +2,7 @@ import { assert, beforeEach, test } from "vitest"
 import type { Chat } from "../../../common/records/chat.ts"
 import { ASSISTANT_CHAT_ID } from "../../../common/records/workspace.ts"
 import { fakeModel } from "../../../test/page/fakeModel.ts"
+import { mention, removeMention } from "../../chat/composer/unsentParts.ts"
 import type { PageToolContext } from "../../engine/tools/pageTool.ts"
 import { featuredModels } from "../../models/featuredModels.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -349,10 +350,17 @@ test("a chat is found by its files and pages, and one with an unsent message is 
   useAppStore.setState({ chats: { ...app().chats, [march]: { ...app().chats[march]!, messages } } })
   for (const query of ["0815", "cash board"]) assert.equal((await call("search_conversations", { query })).count, 1)
 
+  const april = async () => {
+    const { projects } = await call("workspace_map", {})
+    return projects[0].chats.find(({ title }: { title: string }) => title === "April")
+  }
+  const letter = { kind: "folder", ref: "/letters", label: "Letter" } as const
+  mention(idOf("April"), letter)
+  assert.include(await april(), { messages: 0, unsent_message: true })
+  removeMention(idOf("April"), letter)
+  assert.notProperty(await april(), "unsent_message")
   app().setChatDraft(idOf("April"), "Dear")
-  const { projects } = await call("workspace_map", {})
-  const [april] = projects[0].chats.filter(({ title }: { title: string }) => title === "April")
-  assert.include(april, { messages: 0, unsent_text: true })
+  assert.include(await april(), { messages: 0, unsent_message: true })
 })
 
 test("texts are shortened to what matters", () => {

@@ -96,6 +96,7 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
   }
 }
 
-function isSendable(text: string, options: SendOptions = {}): boolean {
+/** Whether there is anything in a message box. */
+export function isSendable(text: string, options: SendOptions = {}): boolean {
   return Boolean(text.trim() || options.attachments?.length || options.mentions?.length)
 }

@@ -20,6 +20,7 @@ beforeAll(() => {
     "root/src/b.ts": "const one = 1\nconst two = `one\n`\n",
     "root/src/deep/c.css": "one",
     "root/node_modules/x.ts": "one",
+    "root/node_modules/.store/y/node_modules/y.ts": "one",
     "root/.git/x": "one",
     "root/.versions/doc_1/x.md": "one",
     "root/.venv/lib/site-packages/x.py": "one",
@@ -68,6 +69,10 @@ const everywhere = [
   "windows.txt:1: one",
 ]
 
+const packagesIn = (...folders: string[]) =>
+  `[Not searched, installed packages: ${folders.join(", ")}. If you mean them, give one of these folders as \`path\`.]`
+const packages = packagesIn(".venv/lib/site-packages", "node_modules")
+
 const searches: [string, Record<string, unknown>, string[]][] = [
   ["finds text files everywhere, by name", { pattern: "one" }, everywhere],
   ["looks into one folder", { pattern: "one", path: "src/deep" }, ["src/deep/c.css:1: one"]],
@@ -76,13 +81,32 @@ const searches: [string, Record<string, unknown>, string[]][] = [
     { pattern: "one", path: ".venv/lib/site-packages" },
     [".venv/lib/site-packages/x.py:1: one"],
   ],
+  [
+    "also where packages have others in them",
+    { pattern: "one", path: "node_modules" },
+    ["node_modules/.store/y/node_modules/y.ts:1: one", "node_modules/x.ts:1: one"],
+  ],
+  [
+    "or when the glob names them",
+    { pattern: "one", glob: "**/site-packages/*.py" },
+    [".venv/lib/site-packages/x.py:1: one"],
+  ],
+  [
+    "else tells of them when it finds nothing",
+    { pattern: "one", path: ".venv" },
+    ["(no match)", packagesIn(".venv/lib/site-packages")],
+  ],
   ["looks into one file", { pattern: "one$", path: "a.txt" }, ["a.txt:2: two one"]],
   ["reads older files as they are shown", { pattern: "café" }, ["latin1.txt:1: café"]],
   ["fits names", { pattern: "one", glob: "*.{css,env}" }, [".env:1: one=1", "src/deep/c.css:1: one"]],
   ["fits names in capitals", { pattern: "two$", glob: "WINDOWS.*" }, ["windows.txt:3: two"]],
-  ["tells when no file fits", { pattern: "one", glob: "*.csv" }, ['[No file fits "*.csv", so none was searched.]']],
+  [
+    "tells when no file fits",
+    { pattern: "one", glob: "*.csv" },
+    [packages, '[No file fits "*.csv", so none was searched.]'],
+  ],
   ["ignores case when asked", { pattern: "LAST", ignore_case: true }, ["a.txt:4: last"]],
-  ["never matches across lines", { pattern: "two\\s+two" }, ["(no match)"]],
+  ["never matches across lines", { pattern: "two\\s+two" }, ["(no match)", packages]],
   ["finds empty lines, but none after the end", { pattern: "^$", glob: "*.txt" }, ["a.txt:3: ", "windows.txt:2: "]],
   ["looks ahead within the line only", { pattern: "one(?!\\s)", glob: "a.txt" }, ["a.txt:2: two one"]],
   ["knows the words of every language", { pattern: "\\bÜbergabe\\b|\\bbergabe" }, ["words.md:1: die Übergabe"]],
@@ -99,13 +123,13 @@ const searches: [string, Record<string, unknown>, string[]][] = [
     { pattern: "O'Brien's|ג'ורג'" },
     ["names.md:1: O’Brien’s", "names.md:2: ג׳ורג׳"],
   ],
-  ["finds signs alone as they are", { pattern: "'", glob: "names.md" }, ["(no match)"]],
+  ["finds signs alone as they are", { pattern: "'", glob: "names.md" }, ["(no match)", packages]],
   [
     "knows letters that are written for each other",
     { pattern: "احمد|Семенов" },
     ["names.md:3: أحمد", "names.md:4: Семёнов"],
   ],
-  ["but no others", { pattern: "мои|ى", glob: "names.md" }, ["(no match)"]],
+  ["but no others", { pattern: "мои|ى", glob: "names.md" }, ["(no match)", packages]],
   ["ignores Greek accents", { pattern: "παπαδόπουλος", ignore_case: true }, ["names.md:5: ΠΑΠΑΔΟΠΟΥΛΟΣ"]],
   ["fits names from a Mac", { pattern: "mac", glob: "Résumé*" }, ["Re\u0301sume\u0301.txt:1: mac"]],
   [

@@ -215,6 +215,15 @@ test("a cell that holds blanks alone is filled like an empty one, and a paragrap
   assert.deepInclude(applied[1], { op: "insert_after", paragraph: 3 })
 })
 
+test.each([" FORMDROPDOWN ", " =SUM(ABOVE) "])(
+  "a cell isn't empty whose field shows more than its text: %s",
+  (code) => {
+    const { document } = editDocx(wordFile(table(cells(field(code, "")))), [{ paragraph: 0, insert_after: "answer" }])
+    const texts = parsePart(openPackage(document).xml).paragraphs.map(({ text }) => text)
+    assert.deepEqual(texts, ["", "answer"])
+  },
+)
+
 test.each([
   ["a blank line", "<w:p>BLANK</w:p>", "<w:p>BLANK</w:p><w:p>BLANKTEXT</w:p>"],
   [

@@ -198,9 +198,18 @@ const ROW_INSERTIONS = ["row_after", "row_before"] as const
 const INSERTIONS = ["insert_after", "insert_before"] as const
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
-/** Nothing is seen in a cell that holds blanks alone, be it in the grey field of a form. */
-const isEmptyCell = ({ text, cell, holds }: Paragraph): boolean =>
-  cell !== "" && /^[^\S\t\n]*$/.test(text) && [...holds].every((one) => one === "field")
+/**
+ * Nothing is seen in a cell that holds blanks alone, be it in the grey text field of a form. Other fields show something
+ * that is no text of the file, such as the first entry of a list or a sum.
+ */
+function isEmptyCell(draft: Draft, { stretch, paragraph }: Place): boolean {
+  const { text, cell, holds, start, end } = paragraph
+  if (cell === "" || !/^[^\S\t\n]*$/.test(text) || [...holds].some((one) => one !== "field")) return false
+  const codes = [...draft[stretch]!.xml.slice(start, end).matchAll(/<w:instrText[^>]*>([^<]*)/g)].map(
+    ([, code]) => code,
+  )
+  return /^(?:\s*FORMTEXT\s*)*$/.test(codes.join(""))
+}
 
 function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited {
   const { revision, texts, before, note } = editing
@@ -222,7 +231,7 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
   // An insertion replaces nothing: whoever says so fills in all fields, with 0 for no paragraph.
   const like = edit.replace === "" && edit.like === 0 ? undefined : edit.like
   const given = like === undefined || like === null ? undefined : choose(places, like, "`like`")
-  const isFilled = isEmptyCell(place.paragraph) || (isEmpty(place.paragraph) && isRequired(draft, place))
+  const isFilled = isEmptyCell(draft, place) || (isEmpty(place.paragraph) && isRequired(draft, place))
   // Whoever counts the text in the cell as one paragraph more means its next line.
   if (!isFilled && op === "insert_after" && place.index - 1 === before?.filled)
     note(

@@ -134,6 +134,17 @@ test.each([
   assert.lengthOf(writeXlsx([{ name: "Plan", rows, columns }]).warnings, isWarned ? 1 : 0)
 })
 
+test.each([
+  ["of a heading", ["Week", "=A3+7"], ["Ann", "x"], /write such dates themselves/],
+  ["beside numbers", ["Fact", "Value"], ["Days", 30], /write such dates themselves/],
+  ["among dates", ["Fact", "Value"], ["Paid", ""], /give its column a format/],
+])("a date %s is warned of with a way that leaves other cells as they are", (_, heading, row, way) => {
+  const rows = [heading, row, [{ date: "2026-09-01" }, "=A3+30"]]
+  assert.match(writeXlsx([{ rows }]).warnings.join(), way)
+  const isHeading = heading[1] !== "Value"
+  assert.lengthOf(writeXlsx([{ rows, columns: [{}, { format: "yyyy-mm-dd" }] }]).warnings, isHeading ? 1 : 0)
+})
+
 test("formulas follow a sheet whose name can't stay", () => {
   const formula = `=SUM('Köln/Bonn'!A2:A3)+Data!A1+'Ann''s*'!B2&"'Köln/Bonn'!"`
   const sheets = [{ rows: [["x", formula]] }, { name: "Köln/Bonn" }, { name: "Data" }, { name: "Ann's*" }]

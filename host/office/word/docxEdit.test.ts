@@ -215,14 +215,17 @@ test("a cell that holds blanks alone is filled like an empty one, and a paragrap
   assert.deepInclude(applied[1], { op: "insert_after", paragraph: 3 })
 })
 
-test.each([" FORMDROPDOWN ", " =SUM(ABOVE) "])(
-  "a cell isn't empty whose field shows more than its text: %s",
-  (code) => {
-    const { document } = editDocx(wordFile(table(cells(field(code, "")))), [{ paragraph: 0, insert_after: "answer" }])
-    const texts = parsePart(openPackage(document).xml).paragraphs.map(({ text }) => text)
-    assert.deepEqual(texts, ["", "answer"])
-  },
-)
+test("where a field shows more than its text, the answer is the next line of its cell", () => {
+  const shown = [field(" FORMDROPDOWN ", ""), field(" =SUM(ABOVE) ", ""), field(" DATE ", run(" "))]
+  const edits = [0, 1, 2].map((paragraph) => ({ paragraph, insert_after: "answer" }))
+  const { document } = editDocx(wordFile(table(cells(...shown))), edits)
+  const { xml } = openPackage(document)
+  for (const one of shown) assert.include(xml, `${one}<w:r><w:br/>`)
+  assert.deepEqual(
+    parsePart(xml).paragraphs.map(({ text }) => text.trim()),
+    ["answer", "answer", "answer"],
+  )
+})
 
 test.each([
   ["a blank line", "<w:p>BLANK</w:p>", "<w:p>BLANK</w:p><w:p>BLANKTEXT</w:p>"],

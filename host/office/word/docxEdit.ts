@@ -198,17 +198,14 @@ const ROW_INSERTIONS = ["row_after", "row_before"] as const
 const INSERTIONS = ["insert_after", "insert_before"] as const
 
 const isEmpty = ({ text, holds }: Paragraph): boolean => text === "" && holds.size === 0
-/**
- * Nothing is seen in a cell that holds blanks alone, be it in the grey text field of a form. Other fields show something
- * that is no text of the file, such as the first entry of a list or a sum.
- */
-function isEmptyCell(draft: Draft, { stretch, paragraph }: Place): boolean {
-  const { text, cell, holds, start, end } = paragraph
-  if (cell === "" || !/^[^\S\t\n]*$/.test(text) || [...holds].some((one) => one !== "field")) return false
-  const codes = [...draft[stretch]!.xml.slice(start, end).matchAll(/<w:instrText[^>]*>([^<]*)/g)].map(
-    ([, code]) => code,
-  )
-  return /^(?:\s*FORMTEXT\s*)*$/.test(codes.join(""))
+/** A cell without a text: blanks and fields are all that it holds. */
+const isEmptyCell = ({ text, cell, holds }: Paragraph): boolean =>
+  cell !== "" && /^[^\S\t\n]*$/.test(text) && [...holds].every((one) => one === "field")
+/** The text field of a form shows its text alone. Others also show what they choose or work out, as lists and sums do. */
+function hasShownField(draft: Draft, { stretch, paragraph }: Place): boolean {
+  const xml = draft[stretch]!.xml.slice(paragraph.start, paragraph.end)
+  const codes = [...xml.matchAll(/<w:instrText[^>]*>([^<]*)/g)].map(([, code]) => code)
+  return !/^(?:\s*FORMTEXT\s*)*$/.test(codes.join(""))
 }
 
 function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited {
@@ -231,7 +228,10 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
   // An insertion replaces nothing: whoever says so fills in all fields, with 0 for no paragraph.
   const like = edit.replace === "" && edit.like === 0 ? undefined : edit.like
   const given = like === undefined || like === null ? undefined : choose(places, like, "`like`")
-  const isFilled = isEmptyCell(draft, place) || (isEmpty(place.paragraph) && isRequired(draft, place))
+  const isCellEmpty = isEmptyCell(place.paragraph)
+  // What a field shows stays, and the text becomes the next line, so that here too no number changes.
+  const isNextLine = isCellEmpty && hasShownField(draft, place)
+  const isFilled = isCellEmpty || (isEmpty(place.paragraph) && isRequired(draft, place))
   // Whoever counts the text in the cell as one paragraph more means its next line.
   if (!isFilled && op === "insert_after" && place.index - 1 === before?.filled)
     note(
@@ -241,13 +241,13 @@ function applyEdit(draft: Draft, places: readonly Place[], edit: DocxEditOp, edi
   const model = isBelow ? modelBelow(draft, places, place, texts) : modelAt(draft, given ?? place)
   const isAtEnd = isLast(draft, place)
   const blanks = { place, range: { start: 0, end: place.paragraph.text.length } }
-  const hasBlanks = isFilled && blanks.range.end > 0
+  const hasBlanks = isFilled && !isNextLine && blanks.range.end > 0
   return {
     draft: hasBlanks
       ? replaceMatches(draft, [blanks], edit[op]!, texts.main, editing)
       : changed(draft, place, (xml, one, units) =>
           isFilled
-            ? planFilling(xml, one, edit[op]!, model, revision)
+            ? planFilling(xml, one, isNextLine ? `\n${edit[op]}` : edit[op]!, model, revision)
             : planInsertion(xml, one, units, op, edit[op]!, model, revision, isAtEnd),
         ),
     applied: { op, paragraph: place.index, tracked: revision.tracked },

@@ -71,7 +71,7 @@ export function planInsertion(
   ]
 }
 
-/** A text in an empty paragraph. */
+/** A text in a paragraph without one, behind what else it holds. */
 export function planFilling(
   xml: string,
   { start, end, innerStart, pPr, selfClosed }: Paragraph,
@@ -79,9 +79,8 @@ export function planFilling(
   model: Model,
   revision: Revision,
 ): Splice[] {
-  const rest = selfClosed ? "</w:p>" : xml.slice(pPr?.end ?? innerStart, end)
-  const filled = buildParagraph(model, text, revision, false).replace(/<\/w:p>$/, () => rest)
-  return [{ start, end, text: filled }]
+  const others = selfClosed ? "" : xml.slice(pPr?.end ?? innerStart, end - "</w:p>".length)
+  return [{ start, end, text: buildParagraph(model, text, revision, false, others) }]
 }
 
 // A control, as for a title, holds nothing but its own paragraph.
@@ -90,12 +89,19 @@ const endOf = ({ end }: Paragraph, units: readonly Unit[]): number =>
 const startOf = ({ start }: Paragraph, units: readonly Unit[]): number =>
   units.reduceRight((at, unit) => (unit.kind === "control" && unit.innerStart === at ? unit.start : at), start)
 
-export function buildParagraph(model: Model, text: string, revision: Revision, hasNewMark: boolean): string {
+/** `others` is what stands in it before the text. */
+export function buildParagraph(
+  model: Model,
+  text: string,
+  revision: Revision,
+  hasNewMark: boolean,
+  others = "",
+): string {
   const turn = turnBeside(model.paragraph, model.properties, text)
   const runs = runsXml(text, model.looks, turn.rightToLeft)
   const body = revision.tracked ? `${revisionTag("w:ins", revision)}>${runs}</w:ins>` : runs
   const marked = hasNewMark
     ? markParagraphMark(turn.properties, `${revisionTag("w:ins", revision)}/>`)
     : turn.properties
-  return `<w:p>${marked}${body}</w:p>`
+  return `<w:p>${marked}${others}${body}</w:p>`
 }

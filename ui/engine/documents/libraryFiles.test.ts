@@ -1,6 +1,7 @@
 import { assert, test, vi } from "vitest"
 import type { CollabDocument } from "../../../common/records/cloudDocuments.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
+import { followAnswers } from "../../state/documentsInWork.ts"
 import { useAppStore } from "../../state/store.ts"
 import { openLibraryFiles, withCloudFacts } from "./libraryFiles.ts"
 
@@ -59,6 +60,21 @@ for (const [name, tool, args, refusal, note, chatId] of calls) {
     assert.include(told, note)
   })
 }
+
+test("an answer works on the documents that it may change, and not on those that it only reads", async () => {
+  const inWork: string[] = []
+  const duringAnswer = (id: string) => () => inWork.push(id)
+  vi.stubGlobal("pmr", { library: { path: async () => "/my files/l", duringAnswer } })
+  const state = useAppStore.getState()
+  const answering = { ...state, streaming: { chat: true } }
+  followAnswers(answering, state)
+  const place = { folder: "/work", chatId: "chat" }
+  await openLibraryFiles("read_file", { path: "/my files/l/doc_own.md" }, place)
+  await openLibraryFiles("edit_file", { path: "/my files/l/doc_sent.md" }, place)
+  await openLibraryFiles("run_shell", { command: "sort -o '/my files/l/doc_kept.md' a" }, place)
+  followAnswers(state, answering)
+  assert.deepEqual(inWork, ["doc_sent", "doc_kept"])
+})
 
 test("the list names what others share as documents of the cloud, in their places", async () => {
   const documents = useAppStore.getState().library.map(({ id, kind }) => ({ id, kind, title: id, path: `/l/${id}` }))

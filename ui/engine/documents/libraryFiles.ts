@@ -1,7 +1,7 @@
 import { isFileKind } from "../../../common/fileKinds.ts"
 import { isRecord, type JsonRecord, listOf, parseJson, recordOf, textOf } from "../../../common/json.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
-import { pathArguments } from "../../../common/tools/access.ts"
+import { accessClassOf, pathArguments } from "../../../common/tools/access.ts"
 import { leadsTo } from "../../../common/tools/paths.ts"
 import { cloudCopies, cloudIdOf, fetchNewest, isOfOthers } from "../../state/cloud/cloudMirrors.ts"
 import { cloudNoteIn, isNewerThanCloud } from "../../state/cloud/noteDocuments.ts"
@@ -19,12 +19,13 @@ import { libraryFiles } from "../turn/chatReads.ts"
 export async function openLibraryFiles(tool: string, args: JsonRecord, place: CallPlace): Promise<void> {
   const target = await targetOf(tool, args, place)
   const named = await documentsAt(pathArguments(tool, args), place, textOf(args.command))
+  const onlyReads = accessClassOf(tool, args) === "read"
   for (const document of new Set([...target, ...named])) {
     const shared = wayToShared(document)
     if (shared && (!isFileKind(document.kind) || target.includes(document))) {
       throw new Error(`This file is only a copy of “${document.title}”, of which nobody else gets a change. ${shared}`)
     }
-    if (place.chatId) noteInWork(document.id, place.chatId)
+    if (place.chatId && !onlyReads) noteInWork(document.id, place.chatId)
     await fetchNewest(useAppStore.getState, document.id)
   }
 }

@@ -347,8 +347,9 @@ test("what a document has taken from its reader and stored nowhere outlives a ch
   const list = (round: number, store = "") =>
     `<body>${SAY}<button style="position: fixed; inset: 30%">Add</button><input><ul></ul><script>
       const [field, entries] = document.querySelectorAll("input, ul")
+      const signs = { Rent: "⌂" }
       document.querySelector("button").onclick = () => {
-        entries.append(field.value)
+        entries.append(signs[field.value] ?? "", field.value.toUpperCase())
         field.value = ""
         ${store}
       }
@@ -366,14 +367,14 @@ test("what a document has taken from its reader and stored nowhere outlives a ch
   }
   await open(entry)
   await app.click("Interact")
-  await expect.poll(add).toMatch(/^1,(Rent)+$/)
+  await expect.poll(add).toMatch(/^1,(⌂RENT)+$/)
   await app.press("Escape")
-  write(list(2, "localStorage.setItem('costs', entries.textContent)"))
+  write(list(2, "localStorage.costs = entries.textContent"))
   await app.waitFor("There is a newer version of this page.")
-  assert.match(await app.page<string>("said.join()"), /^1,(Rent)+$/)
+  assert.match(await app.page<string>("said.join()"), /^1,(⌂RENT)+$/)
   await app.click("Show it")
   await app.waitUntil(`said.join() === "2,"`)
-  await expect.poll(add).toMatch(/^2,(Rent)+$/)
+  await expect.poll(add).toMatch(/^2,(⌂RENT)+$/)
   write(list(3))
   await app.waitUntil(`said.join() === "3,"`)
   await app.click(".doc-frame iframe")
@@ -381,16 +382,45 @@ test("what a document has taken from its reader and stored nowhere outlives a ch
   await app.waitUntil("!document.querySelector('.doc-viewer')")
 })
 
+for (const [name, page] of [
+  [
+    "closes a box in a document before it leaves that",
+    `<button style="position: fixed; inset: 30%" onclick="box.hidden = false">More</button><p id="box" hidden>Details</p>
+      <script>addEventListener("keydown", ({ key }) => { if (key === "Escape") box.hidden = true })</script>`,
+  ],
+  [
+    "leaves a document with an unsaved tick only when it is pressed again",
+    `<label style="position: fixed; inset: 30%"><input type="checkbox" onchange="parentNode.inert = true"> Done</label>`,
+  ],
+] as const) {
+  test(`Escape ${name}`, async () => {
+    const report = `addEventListener("click", () => say("pressed")); addEventListener("keyup", () => say("escaped"))`
+    await open(await save("Steps", `<body>${SAY}${page}<script>${report}; say("ready")</script></body>`))
+    await app.click("Interact")
+    // A page that has only just come may miss a press.
+    await expect.poll(() => app.click(".doc-frame iframe").then(() => app.page("said"))).toBe("pressed")
+    await app.press("Escape")
+    await app.waitUntil("said === 'escaped'")
+    assert.isTrue(await app.page("!!document.querySelector('.doc-viewer:not([inert])')"))
+    await app.press("Escape")
+    await app.waitUntil("!document.querySelector('.doc-viewer')")
+  })
+}
+
 test("the page beside a chat follows its document, also when it was used, and waits while somebody writes in it or has left something typed", async () => {
   // The page takes an entry with Enter as well, and draws its field anew whenever that is left.
   const costs = (round: number) =>
-    `<body>${SAY}<button style="position: fixed; inset: 30%" onclick="cost.value = ''; presses++">Add</button><p id="entry"></p>
+    `<body>${SAY}<button style="position: fixed; inset: 30%" onclick="store(); presses++">Add</button><p id="entry"></p>
       <script>
         let presses = 0
         const draw = (text) => {
           entry.innerHTML = '<input id="cost" type="${round === 3 ? "time" : "text"}" onblur="draw(value)">'
           cost.value = text
-          cost.onkeydown = ({ key }) => void (key === "Enter" && (cost.value = ""))
+          cost.onkeydown = ({ key }) => void (key === "Enter" && store())
+        }
+        const store = () => {
+          localStorage.setItem("cost", cost.value)
+          cost.value = ""
         }
         draw("")
         setInterval(() => say([${round}, cost.value, presses]), 50)

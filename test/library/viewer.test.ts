@@ -80,34 +80,26 @@ test("a mail gets the words of a document and not how they look here, unless the
   assert.match(copies[1]!, /color: rgb\(0, 128, 0\)/)
 })
 
-for (const [name, part, then] of [
-  ["prints a part of itself by way of an empty window", "<h1>To Visby</h1>", "part.print(); part.close()"],
-  [
-    "shows what it puts into one to be read first",
-    "<button style='position: fixed; inset: 0' onclick='print()'>To Visby</button>",
-    "",
-  ],
-] as const) {
-  test(`a document ${name}`, async () => {
-    const printing = await save(
-      "Label",
-      `<body>${SAY}<button style="position: fixed; inset: 35%">Print</button><script>
-        document.querySelector("button").onclick = () => {
-          const part = window.open("", "_blank")
-          part.document.write("${part}")
-          part.document.close()
-          part.onbeforeprint = () => say(part.document.body.textContent)
-          ${then}
-        }
-        say("ready")
-      </script></body>`,
-    )
-    await open(printing)
-    await app.click("Interact")
-    await expect.poll(() => app.click(".doc-frame iframe").then(() => app.page("said"))).toBe("To Visby")
-    await leave()
-  })
-}
+test("a document prints a part of itself by way of an empty window", async () => {
+  const printing = await save(
+    "Label",
+    `<body>${SAY}<button style="position: fixed; inset: 35%">Print</button><script>
+      document.querySelector("button").onclick = () => {
+        const part = window.open("", "_blank")
+        part.document.write("<h1>To Visby</h1>")
+        part.document.close()
+        part.onbeforeprint = () => say(part.document.body.textContent)
+        part.print()
+        part.close()
+      }
+      say("ready")
+    </script></body>`,
+  )
+  await open(printing)
+  await app.click("Interact")
+  await expect.poll(() => app.click(".doc-frame iframe").then(() => app.page("said"))).toBe("To Visby")
+  await leave()
+})
 
 test("links and scripts leave the document in its place, and only what was pressed opens outside", async () => {
   // Each link lies in the middle of the page and makes way for the next.

@@ -369,7 +369,7 @@ test("what a document has taken from its reader and stored nowhere outlives a ch
   await app.click("Interact")
   await expect.poll(add).toMatch(/^1,(⌂RENT)+$/)
   await app.press("Escape")
-  write(list(2, "localStorage.costs = entries.textContent"))
+  write(list(2, "localStorage.setItem('costs', entries.textContent)"))
   await app.waitFor("There is a newer version of this page.")
   assert.match(await app.page<string>("said.join()"), /^1,(⌂RENT)+$/)
   await app.click("Show it")
@@ -382,14 +382,16 @@ test("what a document has taken from its reader and stored nowhere outlives a ch
   await app.waitUntil("!document.querySelector('.doc-viewer')")
 })
 
-for (const [name, page] of [
+for (const [name, leavesNext, page] of [
   [
     "closes a box in a document before it leaves that",
+    true,
     `<button style="position: fixed; inset: 30%" onclick="box.hidden = false">More</button><p id="box" hidden>Details</p>
       <script>addEventListener("keydown", ({ key }) => { if (key === "Escape") box.hidden = true })</script>`,
   ],
   [
-    "leaves a document with an unsaved tick only when it is pressed again",
+    "leaves no document with a tick that is stored nowhere",
+    false,
     `<label style="position: fixed; inset: 30%"><input type="checkbox" onchange="parentNode.inert = true"> Done</label>`,
   ],
 ] as const) {
@@ -402,6 +404,7 @@ for (const [name, page] of [
     await app.press("Escape")
     await app.waitUntil("said === 'escaped'")
     assert.isTrue(await app.page("!!document.querySelector('.doc-viewer:not([inert])')"))
+    if (!leavesNext) return leave()
     await app.press("Escape")
     await app.waitUntil("!document.querySelector('.doc-viewer')")
   })

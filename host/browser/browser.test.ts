@@ -289,10 +289,13 @@ test("a form that has led to another page is not told as a failure", async () =>
   assert.deepInclude(sent, { ok: true, submitted: true })
 })
 
-test("after a hover a name means the button that shows then", async () => {
+test.each([
+  ["at once", "li:nth-child(2)", "no Rice"],
+  ["a moment later", "li:nth-child(3)", "no Salt"],
+])("after a hover a name means the button that shows %s", async (_, row, expected) => {
   await open("/basket")
   const actions = [
-    { type: "hover", selector: "li:nth-child(2)" },
+    { type: "hover", selector: row, after_ms: undefined },
     { type: "click", selector: ".remove" },
   ]
   await ask("resolve", "chat", { actions })

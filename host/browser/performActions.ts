@@ -86,8 +86,9 @@ export async function performActions(
     }
     const { atOnce, ...result } = outcome
     if (!atOnce) {
-      const isClickNext = effectOf(name) === "type" && effectOf(stepType(recordOf(listOf(steps)[n + 1]))) === "click"
-      const pauseMs = numberIn(step.after_ms, isClickNext ? TO_MOUSE_MS : PAUSE_MS, 0, 3000)
+      const isClickNext = effectOf(stepType(recordOf(listOf(steps)[n + 1]))) === "click"
+      const usualMs = isClickNext && takesEffectLate(name, step) ? TO_CLICK_MS : name === "hover" ? 0 : PAUSE_MS
+      const pauseMs = numberIn(step.after_ms, usualMs, 0, 3000)
       await wait(pauseMs, undefined, { signal: stop }).catch(() => {})
       await untilArrived(page, stop)
     }
@@ -98,9 +99,16 @@ export async function performActions(
 }
 
 const PAUSE_MS = 180
-/** A person's way from the keys to the mouse. Boxes for times take what was typed half a second after its last letter. */
-const TO_MOUSE_MS = 600
+/** As long as a person takes to press a button. */
+const TO_CLICK_MS = 600
 const effectOf = (name: string): unknown => (BROWSER_STEPS as JsonRecord)[name]
+
+/**
+ * The buttons of a row may show a moment after the mouse has come. Boxes for dates and times take what was typed half a
+ * second after its last letter; after other texts a list of suggestions would open over the button.
+ */
+const takesEffectLate = (name: string, step: JsonRecord) =>
+  name === "hover" || (effectOf(name) === "type" && /\d/.test(typedText(step)))
 
 const TOO_MANY = `Not done: one call does ${MAX_ACTIONS} steps at most. Send the rest in another one.`
 
@@ -229,7 +237,7 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
   if (name === "hover") {
     await showCursor(hooks, found, false)
     await moveMouse(page, found)
-    return { ok: true, target: label, tag, atOnce: true }
+    return { ok: true, target: label, tag }
   }
   if (isInView(found, viewport)) {
     const button = name === "right_click" || step.button === "right" ? "right" : "left"

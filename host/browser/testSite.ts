@@ -199,9 +199,10 @@ const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { di
   draw(0)
 </script>`
 
-/** Its search leads to another page while the host is busy. The buttons of its rows only show under the mouse. */
-const BASKET = `<!doctype html><title>Basket</title>${STYLE}<style>li { width: 300px } li:not(:hover) button { display: none }</style>
-<form method="post" action="/paid"><button>Pay</button></form> <form onsubmit="leave(); return false"><input name="q" aria-label="Search"></form>
+/** Its search leads to another page while the host is busy. The buttons of its rows only show under the mouse, the last one late. */
+const BASKET = `<!doctype html><title>Basket</title>${STYLE}<style>li { width: 300px } li:not(:hover) button { display: none }
+li:last-child button { display: inline; visibility: hidden; transition: visibility 0s 0.3s } li:last-child:hover button { visibility: visible }</style>
+<a href="/draft">Draft</a> <form method="post" action="/paid"><button>Pay</button></form> <form onsubmit="leave(); return false"><input name="q" aria-label="Search"></form>
 <ul>${["Tea", "Rice", "Salt"].map((name) => `<li>${name} <button class="remove" onclick="said.textContent = 'no ${name}'">×</button></li>`).join("")}</ul>
 <output id="said"></output>
 <script>

@@ -326,6 +326,8 @@ const typed: readonly [step: Record<string, unknown>, held: unknown, error?: str
   [{ type: "keys", match: "Amount", text: "12" }, "12"],
   [{ type: "type", match: "Colour", text: "#FF0000" }, "#ff0000"],
   [{ type: "type", match: "Masked", text: "01.02.2026" }, "01.02.2026"],
+  [{ type: "type", match: "Pieces", text: "0" }, "1"],
+  [{ type: "type", match: "Product", text: "Tea" }, ""],
   [{ type: "keys", match: "First", text: "345" }, "345"],
   [{ type: "keys", match: "Digits", text: "abc" }, "", "took nothing of what was typed"],
   [{ type: "type", match: "Letter", text: "Dear Ann,\n\nGrüße 👋\nBen" }, "Dear Ann,\n\nGrüße 👋\nBen"],
@@ -343,6 +345,7 @@ test("types whole texts into fields of every kind, and says what they did not ta
     assert.deepEqual([result?.ok, content], [!error, held], JSON.stringify(result).slice(0, 500))
     assert.include(result?.error ?? "", error)
   }
+  assert.equal(await said(), "Tea,")
   await act([
     { type: "click", text: "Guests" },
     { type: "keys", match: "Second", text: "Ann and her whole family", delay_ms: 20 },

@@ -225,6 +225,8 @@ const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <div contenteditable="true" aria-label="Paper" style="height: 90px">Tea <span contenteditable="false"><b contenteditable="true" aria-label="Price">2.50</b></span></div>
 <div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
 <input aria-label="Masked" value="31.12.2025" oninput="if (!event.isTrusted) value = '31.12.2020'">
+<input aria-label="Pieces" value="1" oninput="value = Math.max(1, parseInt(value) || 1)">
+<input aria-label="Product" value="Te" oninput="if (value === 'Tea') { value = ''; added.value += 'Tea,' }"> <output id="added"></output>
 <button onclick="setTimeout(() => first.focus(), 150)">Guests</button>
 <button onclick="setTimeout(() => first.focus(), 2000)">Later</button> <input id="first" aria-label="First"> <input aria-label="Second">
 <span id="since" onfocusout="setTimeout(() => { since.title = since.contains(document.activeElement) ? 'in' : '' })">

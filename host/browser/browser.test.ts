@@ -276,10 +276,10 @@ test.each(changes)("a list whose rows change their words: %s", async (_, request
 
 test("a step back does not send a form again", async () => {
   await open("/basket")
-  await act([{ type: "click", text: "Pay" }])
+  await act([{ type: "click", text: "Pay" }, { type: "back" }, { type: "forward" }])
+  assert.equal((await ask("act", "chat", {})).title, "paid")
   await open("/cart")
   await act([{ type: "back" }])
-  assert.equal((await ask("act", "chat", {})).title, "paid")
   assert.equal(site.visits.filter((visit) => visit === "/paid").length, 1)
 })
 
@@ -485,6 +485,14 @@ test("presses what a person would in the controls of component kits", async () =
 
 test("shows a page that was corrected as it is now, whatever its server allows to keep", async () => {
   assert.deepEqual([(await open("/draft")).title, (await open("/draft")).title], ["Draft 1", "Draft 2"])
+  // Also once a form was sent, and by a link.
+  await open("/basket")
+  await act([{ type: "click", text: "Pay" }])
+  for (const title of ["Draft 3", "Draft 4"]) {
+    await open("/basket")
+    await act([{ type: "click", text: "Draft" }])
+    assert.equal((await ask("act", "chat", {})).title, title)
+  }
 })
 
 test("a page is of use without a picture that never comes", async () => {

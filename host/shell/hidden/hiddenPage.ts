@@ -43,8 +43,8 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
   let hasSentForm = false
 
   /**
-   * An agent looks at what it has just corrected, and many small servers let pages be kept. But once a form was sent, only an
-   * address that is opened is asked for anew: a step back would send the form again.
+   * An agent looks at what it has just corrected, and many small servers let pages be kept. But a step back would send a form
+   * again. So once one was sent, pages are kept until the agent opens an address.
    */
   const askServers = (isAlways: boolean) => session.tell("Network.setCacheDisabled", { cacheDisabled: isAlways })
 
@@ -190,6 +190,7 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
       loading = new URL(toWebAddress(url)).href
       try {
         askServers(true)
+        if (hasSentForm) session.tell("Network.clearBrowserCache")
         await withTimeLimit(navigate(url), timeoutMs, `ERR_TIMED_OUT (-7) loading ${url}`)
       } catch (error) {
         // While it waits for an address the page would answer nothing else.

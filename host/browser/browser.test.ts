@@ -300,7 +300,7 @@ test.each([
   ]
   await ask("resolve", "chat", { actions })
   await act(actions)
-  assert.equal(await said(), "no Rice")
+  assert.equal(await said(), expected)
 })
 
 test("waits for who was searched for, and takes no search box for them", async () => {

@@ -87,7 +87,7 @@ export async function performActions(
     const { atOnce, ...result } = outcome
     if (!atOnce) {
       const isClickNext = effectOf(stepType(recordOf(listOf(steps)[n + 1]))) === "click"
-      const usualMs = isClickNext && takesEffectLate(name, step) ? TO_CLICK_MS : name === "hover" ? 0 : PAUSE_MS
+      const usualMs = isClickNext && takesEffectLate(name) ? TO_CLICK_MS : name === "hover" ? 0 : PAUSE_MS
       const pauseMs = numberIn(step.after_ms, usualMs, 0, 3000)
       await wait(pauseMs, undefined, { signal: stop }).catch(() => {})
       await untilArrived(page, stop)
@@ -104,11 +104,10 @@ const TO_CLICK_MS = 600
 const effectOf = (name: string): unknown => (BROWSER_STEPS as JsonRecord)[name]
 
 /**
- * The buttons of a row may show a moment after the mouse has come. Boxes for dates and times take what was typed half a
- * second after its last letter; after other texts a list of suggestions would open over the button.
+ * The buttons of a row may show a moment after the mouse has come. Boxes for times take what was typed half a second after
+ * its last letter, and lists are filtered by it as late.
  */
-const takesEffectLate = (name: string, step: JsonRecord) =>
-  name === "hover" || (effectOf(name) === "type" && /\d/.test(typedText(step)))
+const takesEffectLate = (name: string) => name === "hover" || effectOf(name) === "type"
 
 const TOO_MANY = `Not done: one call does ${MAX_ACTIONS} steps at most. Send the rest in another one.`
 

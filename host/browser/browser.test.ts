@@ -276,7 +276,7 @@ test.each(changes)("a list whose rows change their words: %s", async (_, request
 
 test("a step back does not send a form again", async () => {
   await open("/basket")
-  await act([{ type: "click", text: "Pay" }, { type: "back" }, { type: "forward" }])
+  await act([{ type: "click", text: "Pay", after_ms: 300 }, { type: "back" }, { type: "forward" }])
   assert.equal((await ask("act", "chat", {})).title, "paid")
   await open("/cart")
   await act([{ type: "back" }])
@@ -487,10 +487,10 @@ test("shows a page that was corrected as it is now, whatever its server allows t
   assert.deepEqual([(await open("/draft")).title, (await open("/draft")).title], ["Draft 1", "Draft 2"])
   // Also once a form was sent, and by a link.
   await open("/basket")
-  await act([{ type: "click", text: "Pay" }])
+  await act([{ type: "click", text: "Pay", after_ms: 300 }])
   for (const title of ["Draft 3", "Draft 4"]) {
     await open("/basket")
-    await act([{ type: "click", text: "Draft" }])
+    await act([{ type: "click", text: "Draft", after_ms: 300 }])
     assert.equal((await ask("act", "chat", {})).title, title)
   }
 })

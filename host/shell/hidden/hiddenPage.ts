@@ -190,7 +190,7 @@ export async function createHiddenPage(start: PageStart): Promise<OwnHiddenPage>
       loading = new URL(toWebAddress(url)).href
       try {
         askServers(true)
-        if (hasSentForm) session.tell("Network.clearBrowserCache")
+        session.tell("Network.clearBrowserCache")
         await withTimeLimit(navigate(url), timeoutMs, `ERR_TIMED_OUT (-7) loading ${url}`)
       } catch (error) {
         // While it waits for an address the page would answer nothing else.

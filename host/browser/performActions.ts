@@ -224,7 +224,7 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
   const { tag, label, row } = found
   if (found.isHidden) {
     if (name !== "click") return failed("the target is hidden")
-    return clickByScript(page, target)
+    return clickByScript(page, isNamed(target) ? target : { at: { x: Number(step.x), y: Number(step.y) } })
   }
   if (found.coveredBy) {
     return {

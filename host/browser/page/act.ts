@@ -16,7 +16,7 @@ import {
 import { __find, findField, findPressed, selectAll } from "./find.ts"
 import { changeBeside, followPress, rowOf } from "./known.ts"
 import { addPlaces, meantAt, placeAt } from "./places.ts"
-import type { PageAnswer, Target } from "./requests.ts"
+import { NO_MATCH, type PageAnswer, type Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
 
 export async function findScript(target: Target): Promise<PageAnswer> {
@@ -124,7 +124,9 @@ export function presenceScript(target: Target): PageAnswer {
 
 /** For elements that the mouse cannot reach. */
 export function domClickScript(target: Target): PageAnswer {
-  const [element] = findPressed(target)
+  const { at } = target
+  const element = at ? (meantAt(at.x, at.y).element as HTMLElement | null) : findPressed(target)[0]
+  if (!element) throw new NotFound(NO_MATCH)
   if (element instanceof HTMLOptionElement) return choose(element)
   element.focus?.()
   // A click may lead to another page, which would take the answer with it.

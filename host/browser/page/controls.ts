@@ -20,7 +20,7 @@ import {
 } from "./elements.ts"
 import { findField, findPressed, hasMark, nameIn } from "./find.ts"
 import { isInPlace, know, rowOf } from "./known.ts"
-import { controlsInView, rememberPlaces } from "./places.ts"
+import { controlsInView, meantAt, rememberPlaces } from "./places.ts"
 import type { MeantControl, PageAnswer, StepMeaning } from "./requests.ts"
 
 /** What only sets off some words of a text. */
@@ -108,7 +108,9 @@ function titleOn(element: Element): string {
 
 /** A sign may stand on it that only its description explains. */
 function wordsOn(element: Element): string {
-  const shown = shownText(element).replace(/\s+/g, " ").trim()
+  // One that only shows under the mouse can be pressed all the same.
+  const text = shownText(element) || (__vis(element) ? "" : element.textContent)
+  const shown = text.replace(/\s+/g, " ").trim()
   const told = element.getAttribute("aria-label") ?? element.getAttribute("title") ?? ""
   return shown ? [...new Set([shown, told.trim()])].join(" ").trim() : __label(element, "") || iconName(element)
 }
@@ -129,7 +131,7 @@ function iconName(element: Element): string {
 
 function elementMeant({ target, isField, x, y }: MeantControl): Element | null {
   try {
-    if (x !== undefined && y !== undefined) return elementAt(x, y)
+    if (x !== undefined && y !== undefined) return metAt(x, y)
     if (!target.selector && !target.text && !hasMark(target)) return null
     if (isField) return findField(target)
     const [element] = findPressed(target)
@@ -139,6 +141,13 @@ function elementMeant({ target, isField, x, y }: MeantControl): Element | null {
     if (error instanceof NotFound) return null
     throw error
   }
+}
+
+/** Of what was seen at a place, the part that a press meets wherever it stands now. */
+function metAt(x: number, y: number): Element | null {
+  const { element, ...now } = meantAt(x, y)
+  const hit = elementAt(now.x, now.y)
+  return element && controlAround(hit) !== element ? element : hit
 }
 
 /** Of a box that is no control, what a press on it meets. */

@@ -274,6 +274,29 @@ test.each(changes)("a list whose rows change their words: %s", async (_, request
   }
 })
 
+const underMouse: readonly [name: string, requests: string, asked: Record<string, string>, pressed: string][] = [
+  [
+    "goes with its row",
+    "Ann/Waiting, Ben/Waiting to Zoe/Waiting, Ann/Waiting",
+    { label: "Approve", kind: "button", row: "AnnWaiting" },
+    "Ann Waiting;",
+  ],
+  ["has gone with its row", "Today/Ann, Today/Ben to Today/Zoe, Today/Ben", {}, ""],
+]
+test.each(underMouse)("a button that only shows under the mouse %s", async (_, requests, asked, pressed) => {
+  await open(`/requests?${encodeURIComponent(requests)}#list`)
+  const { marks } = await ask("act", "chat", { actions: [{ type: "hover", selector: "li" }], marks: true })
+  const [{ n: mark, x, y }] = marks as [{ n: number; x: number; y: number }]
+  await act([{ type: "click", text: "Change" }])
+  const presses = [
+    { type: "click", mark },
+    { type: "click", x, y },
+  ]
+  const { controls } = await ask("resolve", "chat", { actions: presses })
+  for (const press of presses) await act([press])
+  assert.deepEqual([controls, await said()], [[asked, asked], pressed.repeat(2)])
+})
+
 test("a step back does not send a form again", async () => {
   await open("/basket")
   await act([{ type: "click", text: "Pay", after_ms: 300 }, { type: "back" }, { type: "forward" }])

@@ -183,8 +183,12 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
   draw()
 </script>`
 
-/** Requests as its address gives them; what comes after "to" takes the place of their words. */
-const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { display: inline-block; width: 150px; height: 20px }</style>
+/**
+ * Requests as its address gives them; what comes after "to" takes the place of their words. At #list their buttons only show
+ * under the mouse.
+ */
+const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { display: inline-block; width: 150px; height: 20px }
+#list:target li:not(:hover) button { visibility: hidden }</style>
 <ul id="list"></ul><button onclick="draw(1)">Change</button><output></output>
 <script>
   const lists = decodeURIComponent(location.search.slice(1)).split(" to ").map((rows) => rows.split(", ").map((row) => row.split("/")))

@@ -45,10 +45,12 @@ export interface Known {
   isPassedOn?: boolean
 }
 
-/** The elements in the order of the page; answers them in the same order. */
-export function know(elements: readonly Element[]): readonly Known[] {
+/** Answers them in the same order. */
+export function know(read: readonly Element[]): readonly Known[] {
+  const hidden = hiddenInRows(read)
+  const elements = hidden.length > 0 ? [...read, ...hidden].sort(inPageOrder) : read
   const owns = elements.map(ownTexts)
-  const names = owns.map((own, n) => own.map(nameOf).join(" ") || elements[n]!.innerHTML)
+  const names = elements.map((element, n) => calledBy(element, owns[n]))
   const rows = elements.map((element, n) => {
     const beside = [names.slice(0, n).lastIndexOf(names[n]!), names.indexOf(names[n]!, n + 1)]
     const alike = beside.flatMap((other) => elements[other] ?? [])
@@ -87,8 +89,29 @@ export function know(elements: readonly Element[]): readonly Known[] {
       among,
     })
   }
-  return among
+  const known = new Map(among.map((one) => [one.element, one]))
+  return read.map((element) => known.get(element)!)
 }
+
+const calledBy = (element: Element, own = ownTexts(element)) => own.map(nameOf).join(" ") || element.innerHTML
+
+/** What tells the rows of a list from each other is to be read also where only one of them shows its buttons. */
+function hiddenInRows(read: readonly Element[]): readonly Element[] {
+  const names = read.map((element) => calledBy(element))
+  return [...elementsIn(document)].filter((element) => {
+    if (!element.matches(PRESSED) || __vis(element)) return false
+    const name = calledBy(element)
+    const alike = read.filter((_, n) => names[n] === name)
+    return alike.length > 0 && isUnderMouse(element, rowAround(element, alike.slice(0, 1)), alike)
+  })
+}
+
+/** Some rows show their buttons only while the mouse is over them. */
+const isUnderMouse = (element: Element, row: Element, others: readonly Element[]): boolean =>
+  row !== element && __vis(row) && !__vis(element) && !others.some((other) => row.contains(other))
+
+const inPageOrder = (one: Element, other: Element) =>
+  one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING ? -1 : 1
 
 const isWord = (name: string) => !/\d/.test(name)
 
@@ -132,10 +155,10 @@ function elementNow(known: Known): Element | undefined {
     .map(lookAt)
     .filter((now) => saysSame(known, now))
     .map((now) => lookAround(now, known.depth))
-  const seen = alike.filter(({ element }) => __vis(element))
-  // Some show only while the mouse is over their row.
-  const isUnderMouse = (now: ShownInRow) => known.depth > 0 && !seen.includes(now) && __vis(parentOf(now.element)!)
-  const there = [...seen, ...alike.filter(isUnderMouse)]
+  const seen = alike.map(({ element }) => element).filter(__vis)
+  const there = alike.filter(
+    ({ element }) => __vis(element) || isUnderMouse(element, boxAround(element, known.depth), seen),
+  )
   const stillThere = new Set(there.flatMap(({ texts }) => [...texts]))
   // Where all that say the same have lost their first words, the next page of a table has come.
   const isNextPage = known.among
@@ -161,7 +184,7 @@ function elementNow(known: Known): Element | undefined {
     if (one === known) return element
     taken.add(one).add(element)
   }
-  return known.telling.length === 0 ? inOrder(known, seen) : undefined
+  return known.telling.length === 0 ? inOrder(known, there) : undefined
 }
 
 /** What nothing tells from others is told by its order, while there are as many, and the same beside them. */

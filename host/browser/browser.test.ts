@@ -254,6 +254,8 @@ const changes: readonly [name: string, requests: string, pressed: string][] = [
     "Order 1/Sent, Order 2/Packed, Order 3/Paid to Order 1/Here, Order 2/Sent, Order 3/Packed",
     "Order 1 Here",
   ],
+  ["it is done meanwhile", "Ann/Waiting, Ben/Waiting to Ann/Done, Ben/Waiting", ""],
+  ["it is done meanwhile, and another one comes", "Ann/Waiting, Ben/Waiting to Zoe/Waiting, Ann/Done", ""],
   ["time goes on", "Ann/vor 1 Minute, Ben/vor 2 Minuten to Ann/vor 2 Minuten, Ben/vor 3 Minuten", "Ann vor 2 Minuten"],
 ]
 test.each(changes)("a list whose rows change their words: %s", async (_, requests, pressed) => {
@@ -282,6 +284,12 @@ const underMouse: readonly [name: string, requests: string, asked: Record<string
     "Ann Waiting;",
   ],
   ["has gone with its row", "Today/Ann, Today/Ben to Today/Zoe, Today/Ben", {}, ""],
+  [
+    "is hidden by its page",
+    "Ann/Waiting, Ben/Waiting to Ann/Done, Ben/Waiting",
+    { label: "Approve", kind: "button", row: "AnnDone" },
+    "",
+  ],
 ]
 test.each(underMouse)("a button that only shows under the mouse %s", async (_, requests, asked, pressed) => {
   await open(`/requests?${encodeURIComponent(requests)}#list`)

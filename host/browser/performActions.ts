@@ -222,9 +222,9 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
   stop.throwIfAborted()
   if (!isFound(found)) return { ...failed(found.error), ...namesOf(target), atOnce: true }
   const { tag, label, row } = found
-  if (found.isHidden) {
+  if (found.isHidden && !found.isUnderMouse) {
     if (name !== "click") return failed("the target is hidden")
-    return clickByScript(page, isNamed(target) ? target : { at: { x: Number(step.x), y: Number(step.y) } })
+    return clickByScript(page, target)
   }
   if (found.coveredBy) {
     return {
@@ -232,6 +232,7 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
       at: [found.x, found.y],
     }
   }
+  if (found.isUnderMouse) return { ...failed(HIDDEN_SINCE), ...namesOf(target) }
   if (found.isDisabled && name !== "hover") return failed(`"${label}" is disabled`)
   if (name === "hover") {
     await showCursor(hooks, found, false)
@@ -261,13 +262,16 @@ async function pointAt(name: string, step: JsonRecord, place: Place): Promise<Ou
   return failed("the target is outside the viewport")
 }
 
+const HIDDEN_SINCE =
+  "Nothing was pressed: what was read there is hidden by now, also under the mouse. Take a new screenshot with marks, or read the elements again."
+
 async function clickByScript(page: HiddenPage, target: Target): Promise<Outcome> {
   return { ...answered(await evalIn(page, { do: "click", target })), fallback: "dom" }
 }
 
 async function dragStep(step: JsonRecord, place: Place): Promise<Outcome> {
   const { page, hooks, stop } = place
-  const from = await locate(place, targetOf(step), step.x, step.y)
+  const from = await locateFree(place, targetOf(step), step.x, step.y)
   if (!isFound(from)) return { ...failed(`start: ${from.error}`), atOnce: true }
   if (from.isHidden) return { ...failed("start: the target is hidden"), atOnce: true }
   const to = await locate(place, dropOf(step), step.to_x ?? step.x2, step.to_y ?? step.y2)
@@ -294,6 +298,8 @@ interface Found extends Point {
   readonly coveredBy?: string
   readonly isDisabled?: boolean
   readonly isMoving?: boolean
+  /** It is hidden, and this is the place of its row: it shows while the mouse is there, or not any more. */
+  readonly isUnderMouse?: boolean
   /** A press would go to what is around it. */
   readonly isUnreached?: boolean
   /** A sentence on what else could have been meant. */
@@ -313,9 +319,13 @@ async function locateFree(place: Place, target: Target, x: unknown, y: unknown):
     const found = await locate(place, target, x, y)
     end = Math.min(end, Date.now() + FREE_MS)
     const isReady = isFound(found)
-      ? !(found.coveredBy || found.isDisabled || found.isMoving || found.isUnreached)
+      ? !(found.coveredBy || found.isDisabled || found.isMoving || found.isUnreached || found.isUnderMouse)
       : isAbsent(found.error)
     if (isReady || Date.now() > end || place.stop.aborted) return found
+    if (isFound(found) && found.isUnderMouse) {
+      await showCursor(place.hooks, found, false)
+      await moveMouse(place.page, found)
+    }
     await wait(100)
   }
 }
@@ -353,6 +363,7 @@ const foundIn = (answer: PageAnswer): Found => ({
   isHidden: answer.isHidden === true || answer.w === 0 || answer.h === 0,
   coveredBy: asText(answer.coveredBy),
   isDisabled: answer.isDisabled === true,
+  isUnderMouse: answer.isUnderMouse === true,
   isUnreached: answer.isUnreached === true,
   others: asText(answer.others),
 })

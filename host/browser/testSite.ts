@@ -185,7 +185,7 @@ const LETTERS = `<!doctype html><title>Letters</title>${STYLE}
 
 /**
  * Requests as its address gives them; what comes after "to" takes the place of their words. At #list their buttons only show
- * under the mouse.
+ * under the mouse. A request that is done has its button hidden.
  */
 const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { display: inline-block; width: 150px; height: 20px }
 #list:target li:not(:hover) button { visibility: hidden }</style>
@@ -198,6 +198,7 @@ const REQUESTS = `<!doctype html><title>Requests</title>${STYLE}<style>span { di
     if (texts.length === 1) list.children[at].children[0].setAttribute("role", "button")
     texts.forEach((text, cell) => { list.children[at].children[cell].innerHTML = text })
     const button = list.children[at].querySelector("[role=button]") ?? list.children[at].lastChild
+    button.hidden = texts.includes("Done")
     button.onclick = () => { say(texts.filter(Boolean).join(" ")); button.textContent = "Undo" }
   })
   draw(0)

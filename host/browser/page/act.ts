@@ -10,18 +10,19 @@ import {
   NotFound,
   nameOf,
   parentOf,
+  shownAround,
   shownText,
   tagOf,
 } from "./elements.ts"
-import { __find, findField, findPressed, selectAll } from "./find.ts"
-import { changeBeside, followPress, rowOf } from "./known.ts"
+import { __find, findField, findPressed, readAs, selectAll } from "./find.ts"
+import { changeBeside, followPress, isHiddenSince, type Known, rowOf } from "./known.ts"
 import { addPlaces, meantAt, placeAt } from "./places.ts"
-import { NO_MATCH, type PageAnswer, type Target } from "./requests.ts"
+import type { PageAnswer, Target } from "./requests.ts"
 import { fire, SWITCHED_OFF } from "./typing.ts"
 
 export async function findScript(target: Target): Promise<PageAnswer> {
   const [element, ...others] = findPressed(target)
-  const reached = await reach(element)
+  const reached = await reach(element, readAs(target))
   const row = rowOf(element, others)
   if (others.length > 0) addPlaces(others)
   followPress(element)
@@ -31,16 +32,20 @@ export async function findScript(target: Target): Promise<PageAnswer> {
 export async function placeScript(x: number, y: number): Promise<PageAnswer> {
   const { element, ...point } = meantAt(x, y)
   if (!element) return { ok: true }
-  const changed = changeBeside(element, placeAt(x, y))
+  const seen = placeAt(x, y)
+  const changed = changeBeside(element, seen)
   followPress(element)
-  const isMet = (at: typeof point) => controlAround(elementAt(at.x, at.y)) === element
-  const reached = isMet(point) ? { ok: true, ...__desc(element) } : await reach(element)
+  const isMet = (at: typeof point) => !isHiddenSince(element, seen) && controlAround(elementAt(at.x, at.y)) === element
+  const reached = isMet(point) ? { ok: true, ...__desc(element) } : await reach(element, seen)
   const { element: _, ...now } = meantAt(x, y)
   return { ...reached, ...(isMet(now) && now), row: rowOf(element), changed }
 }
 
 /** Tells where the mouse reaches the element, and brings it into the middle of the view only where it does not. */
-async function reach(element: Element): Promise<PageAnswer> {
+async function reach(element: Element, known?: Known): Promise<PageAnswer> {
+  if (isHiddenSince(element, known)) {
+    return { ...(await reach(shownAround(element))), ...__desc(element), isHidden: true, isUnderMouse: true }
+  }
   // A closed menu may have a place, which nobody can press.
   const isHidden = !faceOf(element).checkVisibility({ visibilityProperty: true })
   let reached = isHidden ? {} : pressable(element)
@@ -124,9 +129,7 @@ export function presenceScript(target: Target): PageAnswer {
 
 /** For elements that the mouse cannot reach. */
 export function domClickScript(target: Target): PageAnswer {
-  const { at } = target
-  const element = at ? (meantAt(at.x, at.y).element as HTMLElement | null) : findPressed(target)[0]
-  if (!element) throw new NotFound(NO_MATCH)
+  const [element] = findPressed(target)
   if (element instanceof HTMLOptionElement) return choose(element)
   element.focus?.()
   // A click may lead to another page, which would take the answer with it.

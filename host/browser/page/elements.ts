@@ -126,6 +126,12 @@ export function __vis(element: Element): boolean {
   return visibility !== "hidden" && display !== "none" && isSeen
 }
 
+/** Where the mouse finds what does not show itself. */
+export const shownAround = (element: Element): Element => {
+  const around = __vis(element) ? null : parentOf(element)
+  return around ? shownAround(around) : element
+}
+
 const NAMING = ["aria-label", "placeholder", "title"]
 
 /** All that a person could call the element by, and what stands for it where there is nothing. */

@@ -15,7 +15,7 @@ import {
   shownText,
   TEXT_FIELDS,
 } from "./elements.ts"
-import { elementOf, findKnown } from "./known.ts"
+import { elementOf, findKnown, type Known } from "./known.ts"
 import { NO_MATCH, type Target } from "./requests.ts"
 
 /** The element that is meant. Fails when there is none. */
@@ -124,15 +124,19 @@ const isByText = (target: Target) => !target.selector && Boolean(target.text) &&
 
 /** What somebody has read under this name, wherever it stands now. */
 function findRead(target: Target): Element | undefined {
+  const known = readAs(target)
+  const name = hasMark(target) ? `element ${target.mark}` : `"${nameIn(target)}"`
+  return !known || (known.isPassedOn && !elementOf(known)) ? undefined : findKnown(name, known)
+}
+
+export function readAs(target: Target): Known | undefined {
   const { selector = "", mark, isFirst } = target
-  if (hasMark(target)) {
-    const known = globals.__pmrMarks?.[Number(mark)]
-    if (!known) throw new NotFound(`no element is marked ${mark} — take a new screenshot with marks first`)
-    return findKnown(`element ${mark}`, known)
+  if (!hasMark(target)) {
+    return globals.__pmrRead?.get(selector) ?? (isFirst ? globals.__pmrAsked?.get(nameIn(target)) : undefined)
   }
-  const name = nameIn(target)
-  const known = globals.__pmrRead?.get(selector) ?? (isFirst ? globals.__pmrAsked?.get(name) : undefined)
-  return !known || (known.isPassedOn && !elementOf(known)) ? undefined : findKnown(`"${name}"`, known)
+  const known = globals.__pmrMarks?.[Number(mark)]
+  if (!known) throw new NotFound(`no element is marked ${mark} — take a new screenshot with marks first`)
+  return known
 }
 
 /** By which a question and the step after it mean the same. */

@@ -3,7 +3,7 @@ export interface Target {
   readonly selector?: string
   readonly text?: string
   readonly mark?: unknown
-  /** What was seen at this place in the viewport. */
+  /** The field at this place in the viewport, if there is one. */
   readonly at?: { readonly x: number; readonly y: number }
   /** The field that has the focus, if there is one. */
   readonly isClicked?: boolean

@@ -1,5 +1,6 @@
 import {
   __vis,
+  boxOf,
   controlAround,
   elementsIn,
   faceOf,
@@ -9,6 +10,7 @@ import {
   PRESSED,
   parentOf,
   shortened,
+  shownAround,
   shownText,
   TEXT_FIELDS,
 } from "./elements.ts"
@@ -103,6 +105,9 @@ function hiddenInRows(read: readonly Element[]): readonly Element[] {
   const names = read.map((element) => calledBy(element))
   return [...elementsIn(document)].filter((element) => {
     if (!element.matches(PRESSED) || __vis(element)) return false
+    // Of those further away a picture shows nothing either, and a list may be long.
+    const { y } = boxOf(shownAround(element))
+    if (y < 0 || y > innerHeight) return false
     const name = calledBy(element)
     const alike = read.filter((_, n) => names[n] === name)
     return alike.length > 0 && isUnderMouse(element, rowAround(element, alike.slice(0, 1)), alike)

@@ -816,6 +816,16 @@ test("blanks that the reader takes for some within words aren't read", () => {
   const read = (...items: (ReturnType<typeof item> | typeof end)[]) =>
     readableText(runsOf({ items, styles: {}, lang: null })).text
   // Browsers draw one where a word could have been divided.
+  [
+    "but one that is mostly written whole, or has its hyphen elsewhere before a capital letter",
+    [
+      "Die Makro-Pakete sind neu, und die Standard-",
+      "stile auch. Standard-Stile sind wie die Makro-",
+      "pakete. Wer Fontgröße oder Font-größe mit Font-",
+      "größe meint, meint die Fontgröße.",
+    ],
+    "Die Makro-Pakete sind neu, und die Standardstile auch. Standard-Stile sind wie die Makropakete. Wer Fontgröße oder Font-größe mit Fontgröße meint, meint die Fontgröße.",
+  ],
   assert.equal(read(item("com", 0, 15), mark, item(" ", 15, 3), end, item("mittee", 15, 30)), "committee")
   const accent = item("ं", 10, 0)
   assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 9.94, 0.06), item("ह", 10, 6)), "सिंह")

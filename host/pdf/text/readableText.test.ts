@@ -833,8 +833,11 @@ test("blanks that the reader takes for some within words aren't read", () => {
 })
 
 test("an accent that is drawn on its own goes onto the letter below it, and not onto the one behind it", () => {
-  const item = (str: string, x: number) => {
-    const letters = Array.from(str).flatMap((_, index) => [index, 5 * index, 5 * index + 5])
+  const item = (str: string, x: number, accent?: number) => {
+    const letters = Array.from(str).flatMap((letter, index) =>
+      letter === " " ? [] : [index, 5 * index, 5 * index + 5],
+    )
+    if (accent) letters.splice(-2, 2, accent, accent + 5)
     const transform = [10, 0, 0, 10, x, 700]
     return {
       str,
@@ -848,10 +851,13 @@ test("an accent that is drawn on its own goes onto the letter below it, and not 
       hasEOL: false,
     }
   }
-  const read = (x: number) =>
-    readableText(runsOf({ items: [item("Schr¨", 0), item("odinger", x)], styles: {}, lang: null })).text
-  assert.equal(read(20), "Schrödinger")
-  assert.equal(read(25), "Schr¨odinger")
+  const read = (before: string, behind: string, x: number, accent?: number) =>
+    readableText(runsOf({ items: [item(before, 0, accent), item(behind, x)], styles: {}, lang: null })).text
+  assert.equal(read("Schr¨", "odinger", 20), "Schrödinger")
+  assert.equal(read("Schr¨", "odinger", 25), "Schr¨odinger")
+  // The reader takes the room before a narrow accent for a blank, too.
+  assert.equal(read("Schr ¨", "odinger", 20, 20.5), "Schrödinger")
+  assert.equal(read("der ¨", "Ol", 18, 18.5), "der Öl")
 })
 
 test.each([

@@ -147,6 +147,35 @@ const cases: [string, PdfTextRun[], string][] = [
     "Text | Income | Expense\nRent |  | $ 900.00\nSale | $ 80.00 |\nFee |  | $ (20.00)",
   ],
   [
+    "so is one behind its minus, also where several cells are drawn as one text, but not one beside a cell with a dash",
+    page(
+      [
+        [0, "Text"],
+        [65, "May"],
+        [165, "June"],
+        [265, "July"],
+      ],
+      [
+        [0, "Pay"],
+        [65, "        900.00 €          900.00 €          900.00 € ", { w: 290 }],
+      ],
+      [
+        [0, "Rent"],
+        [65, "-       700.00 €  -       700.00 €  -       700.00 € ", { w: 290 }],
+      ],
+      [
+        [0, "Fee"],
+        [165, "-        20.00 € ", { w: 90 }],
+      ],
+      [
+        [0, "Gift"],
+        [90, "-"],
+        [200, "50.00 €"],
+      ],
+    ),
+    "Text | May | June | July\nPay | 900.00 € | 900.00 € | 900.00 €\nRent | - 700.00 € | - 700.00 € | - 700.00 €\nFee |  | - 20.00 € |\nGift | - | 50.00 € |",
+  ],
+  [
     "a heading in the middle of its column stands above all words of its cells",
     page(
       [

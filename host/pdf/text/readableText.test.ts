@@ -585,6 +585,22 @@ test.each<[string, PdfTextRun[], string]>([
     "03.03. | Swap | 12.00 | 12.00\n04.03. | Gift | 35.00 | 35.00",
   ],
   [
+    "also where a text is longer than all before",
+    page(
+      [
+        [0, "03.03."],
+        [60, "Gift for the club"],
+        [165, "12.00"],
+      ],
+      [
+        [0, "04.03."],
+        [60, "Gift"],
+        [165, "35.00"],
+      ],
+    ),
+    "03.03. | Gift for the club | 12.00 |\n04.03. | Gift | 35.00 |",
+  ],
+  [
     "but not in another one, which has its own title",
     page(
       [[0, "Members"]],
@@ -612,6 +628,28 @@ test.each<[string, PdfTextRun[], string]>([
   ],
 ])("a table goes on on the next page %s", (_, next, text) => {
   assert.equal(readableText(next, false, readableText(book)).text, text)
+})
+
+test("rows that differ in their figures alone are no header, which stands on each page once", () => {
+  const fees = (number: number) =>
+    page(
+      [
+        [0, "Ann's Club", { y: 760 }],
+        [160, `Page ${number}`, { y: 760 }],
+      ],
+      ...[1, 2, 3].map((day): Piece[] => [
+        [0, `0${day}.0${number}.`],
+        [60, "Fee"],
+        [235, `${day}0.00`],
+      ]),
+    )
+  const first = readableText(fees(4), false, readableText(book))
+  // Here the header is new, so nobody can tell where the table goes on, and whether a column of it is empty.
+  assert.include(first.text, "\n01.04. Fee 10.00\n")
+  assert.equal(
+    readableText(fees(5), false, first).text,
+    "Ann's Club Page 5\n01.05. | Fee |  | 10.00\n02.05. | Fee |  | 20.00\n03.05. | Fee |  | 30.00",
+  )
 })
 
 test.each([
@@ -781,6 +819,16 @@ const paragraphs: [string, string[], string][] = [
     "The whole committee asks about self-efficacy in class, and says that the committee considers what self-efficacy considers to be good for a committee.",
   ],
   [
+    "but one that is mostly written whole, or has its hyphen elsewhere before a capital letter",
+    [
+      "Die Makro-Pakete sind neu, und die Standard-",
+      "stile auch. Standard-Stile sind wie die Makro-",
+      "pakete. Wer Fontgröße oder Font-größe mit Font-",
+      "größe meint, meint die Fontgröße.",
+    ],
+    "Die Makro-Pakete sind neu, und die Standardstile auch. Standard-Stile sind wie die Makropakete. Wer Fontgröße oder Font-größe mit Fontgröße meint, meint die Fontgröße.",
+  ],
+  [
     "a hyphen before a number stays",
     ["They wrote down in detail how the COVID-", "19 rules had changed since last May."],
     "They wrote down in detail how the COVID-19 rules had changed since last May.",
@@ -845,16 +893,6 @@ test("blanks that the reader takes for some within words aren't read", () => {
   const read = (...items: (ReturnType<typeof item> | typeof end)[]) =>
     readableText(runsOf({ items, styles: {}, lang: null })).text
   // Browsers draw one where a word could have been divided.
-  [
-    "but one that is mostly written whole, or has its hyphen elsewhere before a capital letter",
-    [
-      "Die Makro-Pakete sind neu, und die Standard-",
-      "stile auch. Standard-Stile sind wie die Makro-",
-      "pakete. Wer Fontgröße oder Font-größe mit Font-",
-      "größe meint, meint die Fontgröße.",
-    ],
-    "Die Makro-Pakete sind neu, und die Standardstile auch. Standard-Stile sind wie die Makropakete. Wer Fontgröße oder Font-größe mit Fontgröße meint, meint die Fontgröße.",
-  ],
   assert.equal(read(item("com", 0, 15), mark, item(" ", 15, 3), end, item("mittee", 15, 30)), "committee")
   const accent = item("ं", 10, 0)
   assert.equal(read(item("सि", 0, 9.94), accent, item(" ", 9.94, 0.06), item("ह", 10, 6)), "सिंह")

@@ -127,7 +127,7 @@ function addRows(
     if (columns.length === 0) return !hasHighRows
     if (hasHighRows && table.some(({ line }) => !hasCells(line) && isAcross(line, columns))) return false
     // What begins with amounts can be the rest of a table from the page before, whose other columns are empty here.
-    const isWhole = !isBehindTable || !columns.some((column) => isAmount(joined(wordsIn(column, full[0]!))))
+    const isWhole = !isBehindTable || !columns.slice(1).some((column) => isAmount(joined(wordsIn(column, full[0]!))))
     const isMarked = (isWhole && isList(full, columns)) || full.some((line) => !isFull(line, columns))
     if ((isWhole || isMarked) && full.some((line) => isFull(line, columns))) tables.columns.push(columns)
     for (const { pieces, line } of table) {

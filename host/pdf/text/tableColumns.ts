@@ -20,7 +20,7 @@ export interface PageBefore extends PageTables {
 
 /** All tables of a page. */
 export function tablesIn(lines: readonly TextLine[], before?: PageBefore): PageTables {
-  const isBehindTable = before !== undefined && before.rows.size > 0
+  const isBehindTable = before !== undefined && before.rows.size > 0 && !lines.some(hasNames)
   const own = tablesOn(lines, isBehindTable)
   const [row] = before ? bodyOf(lines, before.lines) : []
   const columns = before && row && !isHeading(row, own) && columnsGoingOn(row, lines, before)
@@ -31,6 +31,10 @@ export function tablesIn(lines: readonly TextLine[], before?: PageBefore): PageT
   const tables = tablesOn(lines.toSpliced(lines.indexOf(row), 0, heading), isBehindTable)
   return tables.rows.get(heading) === words.map(({ text }) => text).join(" | ") ? tables : own
 }
+
+/** Several, and no figures, as the headings of tables have. */
+const hasNames = ({ words }: TextLine): boolean =>
+  words.filter(({ isApart }) => isApart).length > 1 && !/\d/.test(joined(words))
 
 /** Of a table that this page has itself. */
 const isHeading = (row: TextLine, { rows, columns }: PageTables): boolean =>

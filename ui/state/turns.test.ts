@@ -83,10 +83,15 @@ test("an answer that broke off is asked for again in the same chat, and another 
   await settle()
   const answerId = lastTurn().turn.messageId
   expect(act.retryMessage(chatId, answerId)).toBe(chatId)
-  expect(answersOf(chatId)).toEqual(["one", "one"])
   lastTurn().finish(new Error("No credits."))
   await settle()
-  expect(act.retryMessage(chatId, answerId)).not.toBe(chatId)
+  // Also when something else was asked meanwhile.
+  const failedId = lastTurn().turn.messageId
+  act.sendMessage("two", chatId)
+  lastTurn().finish()
+  await settle()
+  expect(act.retryMessage(chatId, failedId)).toBe(chatId)
+  expect(answersOf(chatId)).toEqual(["one", "one", "two", "one"])
 
   const bo = { id: "bo", name: "Bo", email: "bo@example.org" }
   const theirs = { id: "theirs", role: "assistant", segments: [], createdAt: 1, failed: true } as const

@@ -1,7 +1,7 @@
 import type { Routine } from "../../../common/records/automation.ts"
 import { clampInterval, nextFireAt } from "../../../common/schedule.ts"
 
-const MISSED = "Missed — its time has passed without a run. Run now still works."
+const MISSED = "Missed — it did not run when it was due. Run now still works."
 
 /** The routine with its next run. One whose last date has passed is switched off. `last` is when it last ran. */
 export function reschedule(routine: Routine, from: number, last = routine.lastRunAt): Routine {

@@ -235,7 +235,8 @@ function isAboutToAnswer({ id }: PanelTarget): boolean {
   const askedAt = lastPromptAt(id) ?? 0
   const isRecent = Date.now() - askedAt < ANSWER_LIMIT_MS
   // What the user has asked there since then may take hours.
-  const newest = useAppStore.getState().chats[id]?.messages.findLast(({ role }) => role === "user")
+  const { messages = [] } = useAppStore.getState().chats[id] ?? {}
+  const newest = messages.findLast(({ role, protocol }) => role === "user" && !protocol)
   return isRecent && newest !== undefined && newest.createdAt <= askedAt && statusOf(id) === GENERATING
 }
 

@@ -1,4 +1,4 @@
-import { isAskedAgain, isRequest } from "../../engine/history/earlierAttempts.ts"
+import { isRequest, isSameRequest } from "../../engine/history/earlierAttempts.ts"
 import { Button, Notice } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 
@@ -7,8 +7,10 @@ export function BreakOff({ chatId, messageId, reason }: { chatId: string; messag
   const wasAskedAgain = useAppStore(({ chats }) => {
     const messages = chats[chatId]?.messages ?? []
     const answer = messages.findIndex(({ id }) => id === messageId)
-    const asked = messages.findLastIndex((message, place) => place < answer && isRequest(message))
-    return asked >= 0 && isAskedAgain(messages, asked)
+    const asked = messages.slice(0, answer).findLast(isRequest)
+    return (
+      asked !== undefined && messages.slice(answer).some((later) => isRequest(later) && isSameRequest(later, asked))
+    )
   })
   return (
     <Notice

@@ -38,8 +38,10 @@ export function answersTo(messages: readonly ChatMessage[], asked: number): read
 /** Whether the next request is this one again, word for word. */
 export function isAskedAgain(messages: readonly ChatMessage[], asked: number): boolean {
   const next = messages.slice(asked + 1).find(isRequest)
-  return next !== undefined && isSame(contentOf(next), contentOf(messages[asked]!))
+  return next !== undefined && isSameRequest(next, messages[asked]!)
 }
+
+export const isSameRequest = (one: ChatMessage, other: ChatMessage): boolean => isSame(contentOf(one), contentOf(other))
 
 const contentOf = ({ segments, attachments, mentions }: ChatMessage) => ({ segments, attachments, mentions })
 

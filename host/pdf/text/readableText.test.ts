@@ -121,30 +121,26 @@ const cases: [string, PdfTextRun[], string][] = [
     "Text | Income | Expense\nRent |  | € 900.00\nSale | € 80.00 |\nFee |  | € 20.00",
   ],
   [
-    "also where both are drawn apart",
+    "a currency that is drawn on its own is a cell",
     page(
       [
         [0, "Text"],
-        [85, "Income"],
-        [165, "Expense"],
+        [85, "Amount"],
+        [145, "Currency"],
+        [205, "Balance"],
       ],
       [
         [0, "Rent"],
-        [167, "$"],
-        [205, "900.00"],
+        [85, "900.00"],
+        [145, "€"],
+        [205, "2,537.20"],
       ],
       [
-        [0, "Sale"],
-        [87, "$"],
-        [130, "80.00"],
-      ],
-      [
-        [0, "Fee"],
-        [167, "$"],
-        [205, "(20.00)"],
+        [0, "Note"],
+        [205, "2,537.20"],
       ],
     ),
-    "Text | Income | Expense\nRent |  | $ 900.00\nSale | $ 80.00 |\nFee |  | $ (20.00)",
+    "Text | Amount | Currency | Balance\nRent | 900.00 | € | 2,537.20\nNote |  |  | 2,537.20",
   ],
   [
     "so is one behind its minus, also where several cells are drawn as one text, but not one beside a cell with a dash",

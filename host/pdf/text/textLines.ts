@@ -137,8 +137,8 @@ function withSigns(words: readonly LineWord[]): readonly LineWord[] {
   const placed: LineWord[] = []
   for (const word of words) {
     const sign = placed.at(-1)
-    // A minus or "CHF" that is drawn on its own can be a cell, too.
-    const isSign = sign?.isApart && (word.isApart ? /^[-−]?\p{Sc}$/u : /^[-−]?(?:\p{Sc}|\p{Lu}{3})?$/u).test(sign.text)
+    // What is drawn on its own can be a cell, as in a column for the currency.
+    const isSign = sign?.isApart && !word.isApart && /^[-−]?(?:\p{Sc}|\p{Lu}{3})?$/u.test(sign.text)
     if (isSign && /^[-−(]?\d/.test(word.text))
       placed[placed.length - 1] = { ...sign, text: `${sign.text} ${word.text}`, x1: word.x1 }
     else placed.push(word)

@@ -13,6 +13,8 @@ export interface PageServices {
   /** Shows the others in a shared chat that the user is writing there; nothing happens in any other chat. */
   readonly noteSharedChatTyping: (chatId: string) => void
   readonly clearSharedChatTyping: (chatId: string) => void
+  /** Whether files or mentions lie in the message box of a chat. */
+  readonly hasUnsentParts: (chatId: string) => boolean
   /** What lies in the message box of one chat now lies in that of another. The text is in the store afterwards. */
   readonly moveMessageBox: (fromChatId: string, toChatId: string) => void
   /** Also stops the machines that they started. Called while the page unloads. */

@@ -1,8 +1,7 @@
 import type { JsonRecord } from "../../../common/json.ts"
 import type { Chat } from "../../../common/records/chat.ts"
 import { flag, toolSchema } from "../../../common/tools/schema.ts"
-import { unsentParts } from "../../chat/composer/unsentParts.ts"
-import { isSendable } from "../../state/actions/sending.ts"
+import { pageService } from "../../state/services.ts"
 import { type AppStore, useAppStore } from "../../state/store.ts"
 import { type AssistantTool, unlessEmpty } from "./assistantTool.ts"
 import { chatsApart, workspaceChats } from "./references.ts"
@@ -72,7 +71,7 @@ function workspaceMapChatEntry(
     id,
     title,
     messages: messages.length,
-    unsent_message: isSendable(drafts[id] ?? "", unsentParts(id)) || undefined,
+    unsent_message: Boolean(drafts[id]?.trim()) || pageService("hasUnsentParts")?.(id) || undefined,
     archived: chat.archived,
     unread: chat.unread,
     busy: streaming[id] || undefined,

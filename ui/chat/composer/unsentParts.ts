@@ -24,6 +24,10 @@ const NOTHING: UnsentParts = { attachments: [], mentions: [] }
 const usePartsByChat = create<Readonly<Record<string, UnsentParts>>>()(takeKeptParts)
 window.addEventListener("pagehide", () => keepForNextStart(usePartsByChat.getState(), useAppStore.getState().queued))
 provideServices({
+  hasUnsentParts(chatId) {
+    const { attachments, mentions } = unsentParts(chatId)
+    return attachments.length + mentions.length > 0
+  },
   moveMessageBox(fromChatId, toChatId) {
     storeDrafts()
     const { [fromChatId]: moved, ...others } = usePartsByChat.getState()

@@ -96,7 +96,6 @@ export const sendingActions: Slice<SendingActions> = (set, get) => {
   }
 }
 
-/** Whether there is anything in a message box. */
-export function isSendable(text: string, options: SendOptions = {}): boolean {
+function isSendable(text: string, options: SendOptions = {}): boolean {
   return Boolean(text.trim() || options.attachments?.length || options.mentions?.length)
 }

@@ -53,9 +53,12 @@ const cards = `Here:
 const cards = ["bg-white", "bg-white dark:bg-gray-800", "bg-linear-to-b from-white to-gray-50", "bg-indigo-700"]
 export default function App() {
   React.useEffect(() => {
-    const say = () => {
-      const isDark = (title) => getComputedStyle(title).color !== getComputedStyle(document.body).color
-      parent.postMessage({ said: [...document.querySelectorAll("h2")].map(isDark) }, "*")
+    const light = getComputedStyle(document.body).color
+    const styles = () => [...document.querySelectorAll("h2")].map((title) => getComputedStyle(title))
+    const say = () => parent.postMessage({ said: styles().map(({ color }) => color !== light) }, "*")
+    matchMedia("print").onchange = () => {
+      const isDark = styles().map(({ webkitTextFillColor }) => webkitTextFillColor !== light)
+      parent.postMessage({ said: ["printed", ...isDark] }, "*")
     }
     const timer = setInterval(say, 50)
     return () => clearInterval(timer)
@@ -139,6 +142,9 @@ test("a page that is wider than its place begins at its edge, and stays as it is
 test("a title without a colour of its own can be read on each card of a component", async () => {
   await app.page(`${store}.sendMessage("Colour it", ${store}.activeChatId), 1`)
   await app.waitUntil(`window.said?.join() === "true,false,true,false"`)
+  // On paper only badges and the like keep their ground.
+  await app.devtools("Page.printToPDF", {})
+  await app.waitUntil(`heard.includes("printed,true,true,true,false")`)
   await app.click("[title=Artifacts]")
 })
 

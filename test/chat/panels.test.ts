@@ -142,9 +142,9 @@ test("a page that is wider than its place begins at its edge, and stays as it is
 test("a title without a colour of its own can be read on each card of a component", async () => {
   await app.page(`${store}.sendMessage("Colour it", ${store}.activeChatId), 1`)
   await app.waitUntil(`window.said?.join() === "true,false,true,false"`)
-  // On paper only badges and the like keep their ground.
+  // Paper has no grounds.
   await app.devtools("Page.printToPDF", {})
-  await app.waitUntil(`heard.includes("printed,true,true,true,false")`)
+  await app.waitUntil(`heard.includes("printed,true,true,true,true")`)
   await app.click("[title=Artifacts]")
 })
 

@@ -11,6 +11,10 @@ export function currentTiles({ ui, chats, activeChatId }: View): readonly Tile[]
   return chats[activeChatId] ? [{ id: activeChatId, kind: "chat" }] : []
 }
 
+/** The panel where the user looks, in the grid or alone. */
+export const panelInFocus = ({ ui, activeChatId }: Omit<View, "chats">): string =>
+  (ui.multiView ? ui.activeTileId : ui.solo?.id) ?? activeChatId
+
 /** Puts a chat on screen: as a focused tile of the grid, or alone. */
 export function showChat(state: View, chatId: string): UiState {
   const ui = { ...state.ui, pendingRow: `chat:${chatId}` }

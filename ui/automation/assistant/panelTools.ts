@@ -8,6 +8,7 @@ import { inItsLines } from "../../../common/tools/visibleText.ts"
 import { getBridge } from "../../bridge.ts"
 import { messageText } from "../../state/chatText.ts"
 import { wait } from "../../state/quietly.ts"
+import { isRequest } from "../../state/requests.ts"
 import { useAppStore } from "../../state/store.ts"
 import { readTerminalSnapshot } from "../../state/terminalOutput.ts"
 import { hasUserTyped } from "../../state/typedTerminals.ts"
@@ -236,7 +237,7 @@ function isAboutToAnswer({ id }: PanelTarget): boolean {
   const isRecent = Date.now() - askedAt < ANSWER_LIMIT_MS
   // What the user has asked there since then may take hours.
   const { messages = [] } = useAppStore.getState().chats[id] ?? {}
-  const newest = messages.findLast(({ role, protocol }) => role === "user" && !protocol)
+  const newest = messages.findLast(isRequest)
   return isRecent && newest !== undefined && newest.createdAt <= askedAt && statusOf(id) === GENERATING
 }
 

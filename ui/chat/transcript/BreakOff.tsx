@@ -1,5 +1,5 @@
-import { isRequest, isSameRequest } from "../../engine/history/earlierAttempts.ts"
 import { Button, Notice } from "../../kit/index.ts"
+import { askedBefore, isRequest, isSameRequest } from "../../state/requests.ts"
 import { useAppStore } from "../../state/store.ts"
 
 /** Why an answer broke off, and the way on until the same was asked again. */
@@ -7,7 +7,7 @@ export function BreakOff({ chatId, messageId, reason }: { chatId: string; messag
   const wasAskedAgain = useAppStore(({ chats }) => {
     const messages = chats[chatId]?.messages ?? []
     const answer = messages.findIndex(({ id }) => id === messageId)
-    const asked = messages.slice(0, answer).findLast(isRequest)
+    const asked = askedBefore(messages, answer)
     return (
       asked !== undefined && messages.slice(answer).some((later) => isRequest(later) && isSameRequest(later, asked))
     )

@@ -1,5 +1,5 @@
-import { isSame } from "../../../common/isSame.ts"
 import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
+import { answersTo, isRequest } from "../../state/requests.ts"
 import { toolStepsMarker } from "./toolStepsMarker.ts"
 
 /**
@@ -25,25 +25,6 @@ ${done.join("\n")}
 Read again what you need. Before you send, write, run or change anything, look at how things stand, and don't do a second time what is already done.
 </earlier_attempts>`
 }
-
-export const isRequest = ({ role, protocol }: ChatMessage) => role === "user" && !protocol
-
-/** All that stands between a request of the user and the next one. */
-export function answersTo(messages: readonly ChatMessage[], asked: number): readonly ChatMessage[] {
-  const later = messages.slice(asked + 1)
-  const next = later.findIndex(isRequest)
-  return next < 0 ? later : later.slice(0, next)
-}
-
-/** Whether the next request is this one again, word for word. */
-export function isAskedAgain(messages: readonly ChatMessage[], asked: number): boolean {
-  const next = messages.slice(asked + 1).find(isRequest)
-  return next !== undefined && isSameRequest(next, messages[asked]!)
-}
-
-export const isSameRequest = (one: ChatMessage, other: ChatMessage): boolean => isSame(contentOf(one), contentOf(other))
-
-const contentOf = ({ segments, attachments, mentions }: ChatMessage) => ({ segments, attachments, mentions })
 
 const toolNotes = (messages: readonly ChatMessage[]) =>
   messages

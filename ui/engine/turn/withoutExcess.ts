@@ -3,7 +3,7 @@ import type { ChatMessage } from "../../../common/records/chat.ts"
 import { withoutMiddle } from "../../../common/withoutMiddle.ts"
 import { mapChanged } from "../../state/changes.ts"
 import { messageText } from "../../state/chatText.ts"
-import { answersTo, isAskedAgain } from "../history/earlierAttempts.ts"
+import { answersTo, isAskedAgain } from "../../state/requests.ts"
 
 const SENT_AGAIN =
   "[This message is sent again below, because its answer broke off. What was done until then still stands: go on from there, and don't do it a second time.]"

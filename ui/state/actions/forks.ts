@@ -3,6 +3,7 @@ import type { ChatMessage, SendOptions } from "../../../common/records/chat.ts"
 import { messageText } from "../chatText.ts"
 import { isDockedChat, withFork } from "../forkChat.ts"
 import { isFromElsewhere } from "../messageAuthor.ts"
+import { askedBefore } from "../requests.ts"
 import { pageService } from "../services.ts"
 import { sharedDocOf } from "../sharingAccount.ts"
 import type { GetState, Slice } from "../slice.ts"
@@ -70,10 +71,6 @@ export const forkActions: Slice<ForkActions> = (set, get) => ({
     return askAgain(get, chatId, asked.id, messageText(asked).trim(), isCutOff)
   },
 })
-
-/** What the user had asked when the answer at this place was written. */
-const askedBefore = (messages: readonly ChatMessage[], index: number): ChatMessage | undefined =>
-  messages.slice(0, Math.max(index, 0)).findLast(({ role, protocol }) => role === "user" && !protocol)
 
 /** Goes on from before a message of the user, with another text but with all that was sent beside it. */
 function askAgain(get: GetState, chatId: string, messageId: string, text: string, isInPlace = false): string {

@@ -21,6 +21,7 @@ export default function App({ data }: Props) {
     event.preventDefault()
     setItems([...items, event.target.item.value])
     list.current.scrollTo({ top: 120 })
+    event.target.reset()
   }
   return (
     <form className="flex h-screen flex-col" onSubmit={add}>

@@ -1,4 +1,4 @@
-import { NEAR_END_PX } from "./useFollowEnd.ts"
+export const NEAR_END_PX = 80
 
 /** The message at the top of the view, and how many of its pixels lie above it. */
 export interface ReadingPlace {

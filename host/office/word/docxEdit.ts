@@ -174,10 +174,12 @@ interface Edited {
 function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, editing: Editing): Edited | undefined {
   const op = edit.delete_row === true ? "delete_row" : ROW_INSERTIONS.find((name) => edit[name]?.length)
   if (!op) return undefined
-  const { revision, before } = editing
+  const { revision, texts, before } = editing
   const { index } = choose(places, edit.paragraph, "a table row")
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
+  const numbers = numbersOf(texts, xml, paragraphs)
+  const isListed = (one: Paragraph) => numbers[one.index] !== undefined
   const all = paragraphs.flatMap((paragraph) => [paragraph, ...paragraph.copies])
   // Several rows beside one paragraph stand in the order in which they were given.
   const isNext = before?.applied.op === op && before.applied.paragraph === index
@@ -186,7 +188,7 @@ function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, editi
   const splices = [within, ...within.copies].flatMap((one) =>
     op === "delete_row"
       ? planDeletedRow(xml, all, one, revision)
-      : planRow(xml, all, one, rowBefore === undefined ? op : "row_after", edit[op]!, revision),
+      : planRow(xml, all, one, rowBefore === undefined ? op : "row_after", edit[op]!, isListed, revision),
   )
   const after = applySplices(xml, splices)
   const part = parsePart(after)

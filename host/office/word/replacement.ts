@@ -111,7 +111,7 @@ function changesIn(stretches: readonly Stretch[], text: string): Change[] {
     if ((before && earlier.length === 0) || (after && later.length === 0)) continue
     return [...changesIn(earlier, before), ...changesIn(later, after)]
   }
-  // Only now, since new words between a bold name or a link and the full stop have their place in front of that.
+  // Only now: without the full stop, new words behind a bold name or a link would have no place of their own.
   if (stretches.length > 1 && text.endsWith(last.text) && !isMidWord(text, text.length - last.text.length))
     return changesIn(stretches.slice(0, -1), text.slice(0, -last.text.length))
   for (const [index, { things }] of stretches.entries()) {

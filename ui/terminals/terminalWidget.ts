@@ -8,6 +8,7 @@ import type { Unsubscribe } from "../../common/bridge/kinds.ts"
 import { getBridge } from "../bridge.ts"
 import { focusablesIn, offerFocus } from "../kit/focus.ts"
 import { useAppStore } from "../state/store.ts"
+import { writeToTerminal } from "../state/terminalInput.ts"
 import { registerTerminalSnapshot, subscribeTerminalOutput } from "../state/terminalOutput.ts"
 import { noteTyped } from "../state/typedTerminals.ts"
 import { attachPreviewShell } from "./previewShell.ts"
@@ -124,7 +125,7 @@ function createWidget(id: string): { readonly widget: TerminalWidget; readonly d
     blink()
     history.read(typed)
     noteTyped(id, typed)
-    host?.write?.(id, typed)
+    void writeToTerminal(id, typed)
   })
   const endSnapshot = registerTerminalSnapshot(id, () => snapshotTerminalScreen(terminal))
   let endOutput: Unsubscribe | undefined

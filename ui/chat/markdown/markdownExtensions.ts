@@ -15,6 +15,8 @@ export interface MathToken extends Tokens.Generic {
 export const FORMULA_TEXT = String.raw`(?:-?[\p{L}\p{N}({[|]|\s*(?:\\|-?[\p{L}\p{N}\p{Sm}({[][^$]*[\\=^_])|\s+(?=-?[\p{L}\p{N}(])(?:(?!\p{L}{2})[^$,;])+\s\$\$)`
 /** Of TeX: "\begin". */
 export const COMMAND = String.raw`\\[A-Za-z]{2}`
+/** For what Markdown has no signs for. What documents have raised or lowered comes to models in these tags, too. */
+export const DRAWN_TAGS = "su[pb]|u|kbd"
 /** Alone on its lines, a formula is also what ends on the same line or begins on the next. */
 const BLOCK = new RegExp(
   String.raw`^ {0,3}(?:\$\$(?=\W*\w.*\$\$|\s*\n|${FORMULA_TEXT})((?:(?!\$\$)[\s\S])+)\$\$|\\\[((?:(?!\\\])[\s\S])+)\\\])[ \t]*(?:\n+|$)`,

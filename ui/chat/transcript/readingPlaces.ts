@@ -1,4 +1,8 @@
-export const NEAR_END_PX = 80
+const NEAR_END_PX = 80
+
+/** Whoever is so near to the end reads what comes. */
+export const isNearEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean =>
+  scrollHeight - scrollTop - clientHeight < NEAR_END_PX
 
 /** The message at the top of the view, and how many of its pixels lie above it. */
 export interface ReadingPlace {
@@ -10,8 +14,9 @@ export interface ReadingPlace {
 export const readingPlaces = new Map<string, ReadingPlace>()
 
 export function noteReadingPlace(chatId: string, list: HTMLElement): void {
-  const isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight < NEAR_END_PX
-  const row = isAtEnd ? undefined : rowsOf(list).find((row) => topOf(row, list) + row.offsetHeight > list.scrollTop)
+  const row = isNearEnd(list)
+    ? undefined
+    : rowsOf(list).find((row) => topOf(row, list) + row.offsetHeight > list.scrollTop)
   if (row) readingPlaces.set(chatId, { messageId: row.dataset.message!, offset: list.scrollTop - topOf(row, list) })
   else readingPlaces.delete(chatId)
 }

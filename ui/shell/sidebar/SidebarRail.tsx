@@ -1,23 +1,25 @@
 import { FolderPlus, PanelLeftOpen, SquarePen, SquareTerminal } from "lucide-react"
-import { IconButton } from "../../kit/index.ts"
+import { IconButton, useBusy } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
 import { createNewProject } from "./createNewProject.ts"
 
 export function SidebarRail({ onUnfold }: { onUnfold: () => void }) {
   const { createChat, createTerminal } = useAppStore.getState()
+  const [, startChat] = useBusy(async () => createChat())
+  const [, startProject] = useBusy(async () => createNewProject())
   return (
     <aside className="rail" aria-label="Projects">
       <IconButton title="Show sidebar" onClick={onUnfold}>
         <PanelLeftOpen className="i" />
       </IconButton>
       <hr />
-      <IconButton title="New chat" onClick={() => createChat()}>
+      <IconButton title="New chat" onClick={startChat}>
         <SquarePen className="i" />
       </IconButton>
       <IconButton title="New terminal" onClick={() => createTerminal()}>
         <SquareTerminal className="i" />
       </IconButton>
-      <IconButton title="New project" onClick={createNewProject}>
+      <IconButton title="New project" onClick={startProject}>
         <FolderPlus className="i" />
       </IconButton>
     </aside>

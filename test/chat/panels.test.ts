@@ -13,7 +13,7 @@ export default function App({ data }: Props) {
   const list = React.useRef<HTMLUListElement>(null)
   React.useEffect(() => {
     localStorage.setItem("items", JSON.stringify(items))
-    const say = () => parent.postMessage({ said: ["${version}", isOpen, items.join(), list.current?.scrollTop, innerHeight] }, "*")
+    const say = () => parent.postMessage({ said: ["${version}", isOpen, items.join(), list.current?.scrollTop, innerHeight, document.forms[0].item.value] }, "*")
     const timer = setInterval(say, 50)
     return () => clearInterval(timer)
   }, [items])
@@ -75,7 +75,8 @@ beforeAll(async () => {
     files: { "notes.md": "buy milk\n" },
     script: [
       { when: { user: "Build" }, repeat: true, steps: [{ text: shoppingList("first") }] },
-      { when: { user: "Change" }, repeat: true, steps: [{ text: shoppingList("second") }] },
+      { when: { user: "Change" }, steps: [{ text: shoppingList("second") }] },
+      { when: { user: "Change" }, repeat: true, steps: [{ text: shoppingList("third") }] },
       { when: { user: "Cite" }, steps: [{ text: cited }] },
       { when: { user: "Colour" }, steps: [{ text: cards }] },
       { when: { user: "Draw" }, steps: [{ text: poster }] },
@@ -107,6 +108,15 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await app.waitUntil(`said.slice(0, 4).join() === "first,false,Milk,120"`)
   await ask("Change it")
   await app.waitUntil(`said.slice(0, 4).join() === "second,false,Milk,120"`)
+  // What is only written there stays in it.
+  await app.click(".side-panel iframe")
+  await app.waitUntil(`document.activeElement.matches("iframe")`)
+  await app.type("Eggs")
+  await app.waitUntil(`said[5] === "Eggs"`)
+  await ask("Change it again")
+  await app.waitUntil(`said.slice(0, 3).join() === "third,false,Milk"`)
+  await app.click(".artifact-tabs > :nth-child(2)")
+  await app.waitUntil(`said[0] === "second" && said[5] === "Eggs"`)
   await app.click("[title=Artifacts]")
   await app.waitUntil(`!document.querySelector(".side-panel")`)
 })

@@ -36,7 +36,8 @@ export function planReplace(
   const changes = lines.flatMap((line) => {
     const stretches = stretchesOf(xml, paragraph, line)
     const hasPlace = stretches.length > 0 || !line.text
-    return changesIn(hasPlace ? stretches : [emptyStretch(paragraph, line.start)], line.text)
+    const special = standingOut(stretches, units)
+    return changesIn(hasPlace ? stretches : [emptyStretch(paragraph, line.start)], line.text, special)
   })
   return [
     ...splices,
@@ -54,6 +55,7 @@ interface Change {
 /** Texts that look alike and have nothing between them: no note's mark, no picture, not the end of a link. */
 interface Stretch extends TextRange {
   readonly text: string
+  readonly looks: string
   readonly segments: readonly Segment[]
   /** What stands between it and the one before, such as a picture. */
   readonly things: readonly string[]
@@ -80,7 +82,7 @@ function linesOf({ segments }: Paragraph, { start, end }: TextRange, replacement
 }
 
 /** A place for a text where none stands, as behind the tab of "Name:". */
-function emptyStretch({ segments }: Paragraph, place: number): Stretch {
+function emptyStretch({ runs, segments }: Paragraph, place: number): Stretch {
   // Within the field of a check box is none.
   const beside = segments.filter(({ kind }) => kind !== "box")
   const before = beside.findLast(({ to }) => to === place)
@@ -88,20 +90,20 @@ function emptyStretch({ segments }: Paragraph, place: number): Stretch {
   if (!found) throw new Error(HOLDS_BOX)
   const at = before ? found.elEnd : found.elStart
   const segment: Segment = { ...found, kind: "t", text: "", from: place, to: place, elStart: at, elEnd: at, attrs: "" }
-  return { start: place, end: place, text: "", segments: [segment], things: [] }
+  const looks = runs[found.runIdx]?.rPr ?? ""
+  return { start: place, end: place, text: "", looks, segments: [segment], things: [] }
 }
 
 /**
  * What really changes. A word that looks or works otherwise than the text around it, such as a bold name or a link,
  * stays as it is when the new text has it too.
  */
-function changesIn(stretches: readonly Stretch[], text: string): Change[] {
+function changesIn(stretches: readonly Stretch[], text: string, special: ReadonlySet<Stretch>): Change[] {
   if (textOf(stretches) === text) return []
-  const [first, last] = [stretches[0]!, stretches.at(-1)!]
-  if (stretches.length > 1 && text.startsWith(first.text) && !isMidWord(text, first.text.length))
-    return changesIn(stretches.slice(1), text.slice(first.text.length))
   const longestFirst = [...stretches.keys()].sort((a, b) => stretches[b]!.text.length - stretches[a]!.text.length)
-  for (const index of stretches.length > 1 ? longestFirst : []) {
+  // The text is divided at such words first, so that new ones beside them belong to the text around them.
+  const specialFirst = [...longestFirst.filter((index) => special.has(stretches[index]!)), ...longestFirst]
+  for (const index of stretches.length > 1 ? specialFirst : []) {
     const own = stretches[index]!.text
     const at = onlyPlaceOf(own, text)
     if (at < 0 || !/[\p{L}\p{N}]/u.test(own)) continue
@@ -109,21 +111,32 @@ function changesIn(stretches: readonly Stretch[], text: string): Change[] {
     const [earlier, later] = [stretches.slice(0, index), stretches.slice(index + 1)]
     // Where no old text stands, the new one has no place of its own.
     if ((before && earlier.length === 0) || (after && later.length === 0)) continue
-    return [...changesIn(earlier, before), ...changesIn(later, after)]
+    return [...changesIn(earlier, before, special), ...changesIn(later, after, special)]
   }
-  // Only now: without the full stop, new words behind a bold name or a link would have no place of their own.
+  const [first, last] = [stretches[0]!, stretches.at(-1)!]
+  if (stretches.length > 1 && text.startsWith(first.text) && !isMidWord(text, first.text.length))
+    return changesIn(stretches.slice(1), text.slice(first.text.length), special)
   if (stretches.length > 1 && text.endsWith(last.text) && !isMidWord(text, text.length - last.text.length))
-    return changesIn(stretches.slice(0, -1), text.slice(0, -last.text.length))
+    return changesIn(stretches.slice(0, -1), text.slice(0, -last.text.length), special)
   for (const [index, { things }] of stretches.entries()) {
     if (index === 0 || things.length === 0) continue
     const [earlier, later] = [stretches.slice(0, index), stretches.slice(index)]
     const at = placeBetween(textOf(earlier), textOf(later), text)
-    if (at >= 0) return [...changesIn(earlier, text.slice(0, at)), ...changesIn(later, text.slice(at))]
+    if (at >= 0)
+      return [...changesIn(earlier, text.slice(0, at), special), ...changesIn(later, text.slice(at), special)]
   }
   return [{ stretches, text }]
 }
 
+/** What looks or works otherwise than the text around it, as a bold name or a link does. */
+function standingOut(stretches: readonly Stretch[], units: readonly Unit[]): ReadonlySet<Stretch> {
+  const home = homeOf(stretches, units)
+  const looks = looksOfMost(looksOf(home))
+  return new Set(stretches.filter((one) => !home.includes(one) || lostLooks(looksOf([one]), looks)))
+}
+
 const textOf = (stretches: readonly Stretch[]): string => stretches.map(({ text }) => text).join("")
+const looksOf = (stretches: readonly Stretch[]) => stretches.map(({ looks, text }) => [looks, text] as const)
 
 /** Where a new text has the word that ended the earlier part of the old one, or the one that began the later part. */
 function placeBetween(earlier: string, later: string, text: string): number {
@@ -134,11 +147,13 @@ function placeBetween(earlier: string, later: string, text: string): number {
 
 /** Of whole words. -1 also when they stand there twice. */
 function onlyPlaceOf(words: string, text: string): number {
-  const places: number[] = []
+  let place = -1
   for (let at = text.indexOf(words); words && at >= 0; at = text.indexOf(words, at + 1)) {
-    if (!isMidWord(text, at) && !isMidWord(text, at + words.length)) places.push(at)
+    if (isMidWord(text, at) || isMidWord(text, at + words.length)) continue
+    if (place >= 0) return -1
+    place = at
   }
-  return places.length === 1 ? places[0]! : -1
+  return place
 }
 
 function planChange(
@@ -156,8 +171,6 @@ function planChange(
   const after = ({ from, text }: Segment) => text.slice(Math.max(0, end - from))
   const home = homeOf(stretches, units)
   const first = home[0]!.segments[0]!
-  const looksOf = (all: readonly Stretch[]) =>
-    all.map(({ text, segments }) => [runs[segments[0]!.runIdx]?.rPr ?? "", text] as const)
   const looks = looksOfMost(looksOf(home))
   // Of a link that goes its address is told.
   const others = stretches.filter((one) => home.includes(one) || !unitsAround(one, units).some(isLink))
@@ -245,7 +258,8 @@ function stretchesOf(xml: string, { runs, segments, text }: Paragraph, { start, 
     const previous = stretches[index - 1]?.at(-1)
     const things = previous ? thingsIn(xml.slice(previous.elEnd, own[0]!.elStart)) : []
     const range = { start: Math.max(start, own[0]!.from), end: Math.min(end, own.at(-1)!.to) }
-    return { ...range, segments: own, things, text: text.slice(range.start, range.end) }
+    const looks = runs[own[0]!.runIdx]?.rPr ?? ""
+    return { ...range, segments: own, things, text: text.slice(range.start, range.end), looks }
   })
 }
 

@@ -179,7 +179,7 @@ function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, editi
   const xml = draftText(draft)
   const { paragraphs } = parsePart(xml)
   const numbers = numbersOf(texts, xml, paragraphs)
-  const isListed = (one: Paragraph) => numbers[one.index] !== undefined
+  const numberOf = (one: Paragraph) => numbers[one.index]
   const all = paragraphs.flatMap((paragraph) => [paragraph, ...paragraph.copies])
   // Several rows beside one paragraph stand in the order in which they were given.
   const isNext = before?.applied.op === op && before.applied.paragraph === index
@@ -188,7 +188,7 @@ function editRow(draft: Draft, places: readonly Place[], edit: DocxEditOp, editi
   const splices = [within, ...within.copies].flatMap((one) =>
     op === "delete_row"
       ? planDeletedRow(xml, all, one, revision)
-      : planRow(xml, all, one, rowBefore === undefined ? op : "row_after", edit[op]!, isListed, revision),
+      : planRow(xml, all, one, rowBefore === undefined ? op : "row_after", edit[op]!, numberOf, revision),
   )
   const after = applySplices(xml, splices)
   const part = parsePart(after)

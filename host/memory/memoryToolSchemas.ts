@@ -56,7 +56,7 @@ Write short, self-contained Markdown with inline [[wikilinks]] to related notes.
   ),
   toolSchema(
     "search_memory",
-    "Search names, tags and texts of the notes in the vaults that this chat has selected. Answers ranked excerpts, each with its vault. Use it when the recalled index hints that something relevant exists, or before saving, to find a note to update. Covers the current project and global notes.",
+    "Search names, tags and texts of the notes in the vaults that this chat has selected. Answers ranked excerpts, each with its vault. Use it when the recalled index hints that something relevant exists, or before saving, to find a note to update. Covers the current project and global notes. What was said in other chats is found by `search_conversations`, which only the Assistant has (the user opens it with Ctrl+J).",
     {
       "query*": text("What to look for."),
       type: choice(noteTypes, "Only notes of this type."),

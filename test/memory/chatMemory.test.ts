@@ -21,6 +21,7 @@ const lastRequest = async () => {
     system: JSON.stringify(system),
     messages: JSON.stringify(messages),
     tools: tools.map((tool) => tool.function.name),
+    described: JSON.stringify(tools),
   }
 }
 
@@ -46,6 +47,8 @@ test("what one chat saves, another one remembers, and a chat without vaults does
   assert.include(remembered.messages, "Churn counts **cancelled** and paused seats.")
   assert.includeMembers(remembered.tools, ["save_memory", "update_memory", "search_memory", "read_memory"])
   assert.notInclude(remembered.tools, "delete_memory")
+  // Users ask for what they have said in another chat, and would take it for lost.
+  assert.include(remembered.described, "search_conversations")
 
   // It was shown the whole note, and need not read it before it replaces it.
   await app.setModelScript([

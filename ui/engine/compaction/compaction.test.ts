@@ -5,7 +5,7 @@ import type { Chat, ChatMessage } from "../../../common/records/chat.ts"
 import { type FakeAnswer, fakeModel } from "../../../test/page/fakeModel.ts"
 import { useAppStore } from "../../state/store.ts"
 import { compactHistory } from "./compactHistory.ts"
-import { keptUserMessages } from "./summaryMessage.ts"
+import { compactionSummaryMessage, keptUserMessages } from "./summaryMessage.ts"
 
 const message = (text: string, fields: Partial<ChatMessage> = {}): ChatMessage => ({
   id: text.slice(0, 8),
@@ -98,6 +98,17 @@ test("the user's own words are kept, the engine's are not", () => {
   const [note, ...newest] = keptUserMessages(Array.from({ length: 20 }, () => message("d".repeat(4000))))
   assert.equal(note, "[5 older messages left out here]")
   assert.lengthOf(newest, 15)
+})
+
+test("a plan that the user has approved stands whole behind the summary, one that was sent back doesn't", () => {
+  const plan = (planMarkdown: string, decided?: "approved" | "declined") =>
+    ({ kind: "approval", token: "t", title: "Move", planMarkdown, ...(decided && { decided }) }) as const
+  const segments = [plan("First.", "declined"), plan("Second. ".repeat(1000), "approved"), plan("Third.")]
+  const told = compactionSummaryMessage("S", [message("Move"), message("", { role: "assistant", segments })])
+  assert.match(
+    told,
+    /\n\nS\n\nThe approved plans [^\n]*\n\n(Second\. ){1000}\n\nThe user's own messages [^\n]*\n\n1\. Move\n</,
+  )
 })
 
 test("only a full context counts as one", () => {

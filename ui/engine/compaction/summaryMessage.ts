@@ -27,17 +27,17 @@ export function keptUserMessages(folded: readonly ChatMessage[]): string[] {
 }
 
 /** The first message of a history whose beginning was folded. */
-export function compactionSummaryMessage(summary: string, userMessages: readonly string[]): string {
-  const own = userMessages.length
-    ? `
-
-The user's own messages from that earlier part, word for word, oldest first:
-
-${userMessages.map((text, index) => `${index + 1}. ${text}`).join("\n\n")}`
-    : ""
+export function compactionSummaryMessage(summary: string, folded: readonly ChatMessage[]): string {
+  const own = keptUserMessages(folded).map((text, index) => `${index + 1}. ${text}`)
+  const plans = folded.flatMap(({ segments }) =>
+    segments.flatMap((one) => (one.kind === "approval" && one.decided === "approved" ? [one.planMarkdown] : [])),
+  )
   return `<conversation_summary>
 The earlier part of this conversation was compacted to save context. Here is a summary of everything that happened before the messages that follow — treat it as established fact and continue from it:
 
-${summary}${own}
+${summary}${wordForWord("The approved plans", plans)}${wordForWord("The user's own messages", own)}
 </conversation_summary>`
 }
+
+const wordForWord = (what: string, texts: readonly string[]): string =>
+  texts.length ? `\n\n${what} from that earlier part, word for word, oldest first:\n\n${texts.join("\n\n")}` : ""

@@ -57,6 +57,9 @@ export function planFenceError(segments: readonly MessageSegment[]): string | nu
 
 export const stripPlanFences = (segments: readonly MessageSegment[]) => stripFences(segments, PLAN_FENCE)
 
+/** How the answer to an approved plan begins. */
+export const PLAN_APPROVED = "<plan_approved>"
+
 export function planApprovedMessage(
   title: string,
   libraryDocId: string | null,
@@ -69,7 +72,7 @@ export function planApprovedMessage(
   const unlocked = leftPlanMode
     ? "Plan-first mode is now off for this chat, so your file and shell tools are live again. "
     : ""
-  return `<plan_approved>
+  return `${PLAN_APPROVED}
 The user approved "${title}"${saved}
 </plan_approved>
 

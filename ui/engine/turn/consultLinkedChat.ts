@@ -13,7 +13,7 @@ import { addHelperCost } from "../../state/chatCost.ts"
 import { linkPairKey } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
 import type { Turn } from "../../state/turnDrivers.ts"
-import { compactionSummaryMessage, keptUserMessages } from "../compaction/summaryMessage.ts"
+import { compactionSummaryMessage } from "../compaction/summaryMessage.ts"
 import { consultedChatSystemPrompt } from "../fences/linkedChats.ts"
 import { buildModelHistory } from "../history/modelHistory.ts"
 import { withSenders } from "../history/withSenders.ts"
@@ -120,8 +120,9 @@ async function briefing(chat: Chat, condense: (text: string) => Promise<string>)
   if (whole.length <= TRANSCRIPT_CHARS) return { text: whole, kind: "the full conversation" }
   // Of what was cleared since, nobody is told.
   const folded = (chat.compaction?.through ?? 0) - (chat.messages.length - messages.length)
-  const own = keptUserMessages(withSenders(chat, messages.slice(0, Math.max(0, folded))))
-  const summary = folded >= 0 && chat.compaction?.summary ? compactionSummaryMessage(chat.compaction.summary, own) : ""
+  const earlier = withSenders(chat, messages.slice(0, Math.max(0, folded)))
+  const summary =
+    folded >= 0 && chat.compaction?.summary ? compactionSummaryMessage(chat.compaction.summary, earlier) : ""
   const text = [...(summary ? [summary] : []), ...said(summary ? folded : 0)].join("\n\n")
   if (text.length <= TRANSCRIPT_CHARS) return { text, kind: "the conversation, with a summary of its beginning," }
   const portions = inPortions(text, CONDENSE_INPUT_CHARS)

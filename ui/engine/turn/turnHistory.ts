@@ -7,7 +7,7 @@ import { inFrontBlock } from "../../state/inFront.ts"
 import { useAppStore } from "../../state/store.ts"
 import { withPreparedAttachments } from "../attachments/prepareForModel.ts"
 import { changedFilesBlock, recalledMemoryBlock, taskListBlock } from "../blocks/turnBlocks.ts"
-import { compactionSummaryMessage, keptUserMessages } from "../compaction/summaryMessage.ts"
+import { compactionSummaryMessage } from "../compaction/summaryMessage.ts"
 import { changedFiles } from "../history/changedFiles.ts"
 import { withoutCommands } from "../history/contextCommands.ts"
 import { earlierAttemptsBlock } from "../history/earlierAttempts.ts"
@@ -49,8 +49,8 @@ export async function turnHistory(
   const { transcripts } = loaded
   const messages = buildModelHistory(sent, chat.artifacts, { hearing: model.hearing, transcripts })
   if (chat.compaction?.summary && start === folded) {
-    const own = keptUserMessages(withSenders(chat, withoutCommands(sinceClear(chat.messages.slice(0, start)))))
-    messages.unshift({ role: "user", content: compactionSummaryMessage(chat.compaction.summary, own) })
+    const earlier = withSenders(chat, withoutCommands(sinceClear(chat.messages.slice(0, start))))
+    messages.unshift({ role: "user", content: compactionSummaryMessage(chat.compaction.summary, earlier) })
   }
   if (model.isPersonal) return { messages, ...loaded }
 

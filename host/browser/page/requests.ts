@@ -22,6 +22,8 @@ export interface MeantControl {
 }
 
 export interface StepMeaning extends MeantControl {
+  /** Enter follows, and may lead to another page. */
+  readonly isSent?: boolean
   readonly drop?: MeantControl
 }
 

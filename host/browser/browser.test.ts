@@ -779,6 +779,14 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
   })
   const asked = "Ann asks for a day off"
   assert.deepEqual(await Promise.all(rows), [asked, asked, undefined, undefined, undefined])
+  await open("/permit")
+  const more = { type: "click", text: "More" }
+  const ofRow = await ask("resolve", "chat", { actions: [more, { type: "hover", selector: "#paper" }, more] })
+  assert.deepEqual(ofRow.controls, [
+    { label: "More Order ink", kind: "button", row: "ink" },
+    {},
+    { label: "More", kind: "button" },
+  ])
 })
 
 const TITLES =

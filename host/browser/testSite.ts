@@ -106,6 +106,7 @@ ${["ink", "paper"].map((name) => `<p id="${name}">${name} <button aria-label="Re
 <div id="shade" hidden style="position: fixed; inset: 0; z-index: 10">Closing</div>
 <output>ready</output>
 <script>
+  document.onmouseout = ({ relatedTarget, clientY }) => { if (!relatedTarget && clientY < 20) shade.hidden = false }
   const say = (text) => { document.querySelector("output").textContent = text }
   customElements.define("my-field", class extends HTMLElement {
     constructor() {

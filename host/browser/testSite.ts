@@ -236,6 +236,7 @@ const STAY = `<!doctype html><title>Stay</title>${STYLE}
 <div contenteditable="true" aria-label="Letter"><div>old</div></div>
 <div contenteditable="true" aria-label="Paper" style="height: 90px">Tea <span contenteditable="false"><b contenteditable="true" aria-label="Price">2.50</b></span></div>
 <div contenteditable="true" aria-label="Stamp" oninput="textContent = ''"></div>
+<div contenteditable="true" aria-label="Seat" onpaste="event.preventDefault()">none</div>
 <div aria-label="Story"><div><p contenteditable="true" aria-label="Story" style="height: 20px"
   onpaste="parentNode.outerHTML = event.clipboardData.getData('text').replace(/.+/g, '<p>$&</p>'); event.preventDefault()"></p></div></div>
 <input aria-label="Masked" value="31.12.2025" oninput="if (!event.isTrusted) value = '31.12.2020'">

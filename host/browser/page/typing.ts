@@ -157,17 +157,18 @@ async function typeIntoEditor(editor: HTMLElement, text: string, clear: boolean,
   // What is only to be emptied takes no paste.
   if (!text && clear) return { ok: true, byKeys: "" }
   const before = shownText(editor)
-  // Some put others in its place, or behind it, one for each paragraph.
   const timesOnPage = () => lettersOf(shownText(document.body)).split(lettersOf(text)).length
   const timesBefore = timesOnPage()
-  const hasTaken = () => lettersOf(shownText(editor)).includes(lettersOf(text)) || timesOnPage() > timesBefore
+  // Some put others in its place, or behind it, one for each paragraph.
+  const isInOthers = () => timesOnPage() > timesBefore
+  const hasTaken = () => lettersOf(shownText(editor)).includes(lettersOf(text)) || isInOthers()
   for (const enter of [paste, insertLines]) {
     if (!isPart) select(editor, clear)
     // Editors learn of the selection a moment later, and work on what they are given.
     await pause(50)
     enter(editor, text)
     for (let waited = 0; waited === 0 || (waited < TAKEN_MS && !hasTaken()); waited += 50) await pause(50)
-    if (hasTaken() || shownText(editor) !== before) break
+    if (shownText(editor) !== before || isInOthers()) break
   }
   const held = heldBy(editor)
   const isReplaced = clear && !isPart && shownText(editor) !== before

@@ -116,7 +116,8 @@ function called(
 ): string {
   const given =
     (isGiven(mark) && `#${mark}`) || (names.map(worded).find(Boolean) ?? "") || (isGiven(x) && `(${x},${y})`)
-  const label = control.label?.trim()
+  // Of one of many the label may name another row: "Move “Tea” to the trash".
+  const label = control.isOneOfMany ? "" : control.label?.trim()
   if (!given) return ""
   const named = label && !given.toLowerCase().includes(label.toLowerCase()) ? `${given} "${label}"` : given
   return control.row ? `${named} beside "${control.row}"` : named

@@ -88,6 +88,8 @@ export interface NamedControl {
   readonly kind?: "button" | "field" | "link"
   /** What is to be read beside a button, which tells for whom it is. */
   readonly row?: string
+  /** Others go by the same name, which may mean one of them after the steps before. */
+  readonly isOneOfMany?: true
 }
 
 export interface StepControl extends NamedControl {

@@ -783,10 +783,11 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
   await open("/permit")
   const more = { type: "click", text: "More" }
   const ofRow = await ask("resolve", "chat", { actions: [more, { type: "hover", selector: "#paper" }, more] })
+  const label = "More Order ink"
   assert.deepEqual(ofRow.controls, [
-    { label: "More Order ink", kind: "button", row: "ink" },
+    { label, kind: "button", row: "ink" },
     {},
-    { label: "More", kind: "button" },
+    { label, kind: "button", isOneOfMany: true },
   ])
 })
 

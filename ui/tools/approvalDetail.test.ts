@@ -71,6 +71,14 @@ test.each([
     "click Pay now",
   ],
   [
+    "browser_act",
+    {
+      actions: [{ type: "click", text: "Delete" }],
+      _controls: [{ label: "Delete Ann's letter", kind: "button", isOneOfMany: true }],
+    },
+    "click Delete",
+  ],
+  [
     "desktop_act",
     { actions: [{ type: "click", x: 251, y: 224 }], _controls: [{ label: "Delete all" }] },
     'click (251,224) "Delete all"',

@@ -53,10 +53,6 @@ export function findPressed(target: Target): readonly [HTMLElement, ...HTMLEleme
 
 const MAX_ALIKE = 20
 
-/** Whether the name means nothing else on the page, either. */
-export const isAlone = (target: Target): boolean =>
-  (target.selector ? selectAll(target.selector) : findPressed(target)).length === 1
-
 /** A label stands for its control, and of a box with many entries the one that shows the text. */
 function pressedFor(element: Element, { text, ...target }: Target): HTMLElement {
   if (element instanceof HTMLLabelElement) return controlOf(element)

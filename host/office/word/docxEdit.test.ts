@@ -360,6 +360,15 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${kept("Please ask ")}${run("Ann", BOLD)}${kept(" to call our colleague ")}${run("Ben", BOLD)}${run(" today.")}</w:p>`,
   ],
   [
+    "and each of two bold ones keeps its place",
+    `<w:p>${kept("The course runs on ")}${run("Monday", BOLD)}${kept(" and ")}${run("Wednesday", BOLD)}${kept(" at six.")}</w:p>`,
+    {
+      find: "The course runs on Monday and Wednesday at six.",
+      replace: "The course runs on Wednesday and Friday at six.",
+    },
+    `<w:p>${kept("The course runs on ")}${run("Wednesday", BOLD)}${kept(" and ")}${run("Friday", BOLD)}${kept(" at six.")}</w:p>`,
+  ],
+  [
     "the lines of an address stay lines",
     "<w:p><w:r><w:t>Anna</w:t><w:br/><w:t>Oslo</w:t></w:r></w:p>",
     { find: "Anna\nOslo", replace: "Berta\nOslo" },

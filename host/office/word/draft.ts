@@ -25,8 +25,6 @@ export interface Place {
   readonly paragraph: Paragraph
   /** Among all paragraphs. */
   readonly index: number
-  /** It was deleted, and is still there for what floats beside it. */
-  readonly isGone: boolean
 }
 
 export function draftOf(xml: string, { paragraphs, units }: WordPart): Draft {
@@ -53,16 +51,11 @@ export function draftOf(xml: string, { paragraphs, units }: WordPart): Draft {
   return [...draft, { xml, start: at, end: xml.length, paragraphs: [], units: [] }]
 }
 
-/** `left` is what floats beside deleted paragraphs. */
-export function placesOf(draft: Draft, left: readonly string[] = []): Place[] {
+export function placesOf(draft: Draft): Place[] {
   const places: Place[] = []
-  for (const [stretch, { xml, paragraphs }] of draft.entries())
-    for (const [nested, paragraph] of paragraphs.entries()) {
-      // In serial letters the same logo also stands beside texts.
-      const isGone =
-        !paragraph.text && left.some((one) => xml.slice(paragraph.start, paragraph.end).endsWith(`${one}</w:p>`))
-      places.push({ stretch, nested, paragraph, index: places.length, isGone })
-    }
+  for (const [stretch, { paragraphs }] of draft.entries())
+    for (const [nested, paragraph] of paragraphs.entries())
+      places.push({ stretch, nested, paragraph, index: places.length })
   return places
 }
 

@@ -111,6 +111,8 @@ function changesIn(stretches: readonly Stretch[], text: string, special: Readonl
     const [earlier, later] = [stretches.slice(0, index), stretches.slice(index + 1)]
     // Where no old text stands, the new one has no place of its own.
     if ((before && earlier.length === 0) || (after && later.length === 0)) continue
+    const hasCrossed = isOnOtherSide(earlier.at(-1)?.text ?? "", later[0]?.text ?? "", before, after)
+    if (special.has(stretches[index]!) && hasCrossed) continue
     return [...changesIn(earlier, before, special), ...changesIn(later, after, special)]
   }
   const [first, last] = [stretches[0]!, stretches.at(-1)!]
@@ -127,6 +129,10 @@ function changesIn(stretches: readonly Stretch[], text: string, special: Readonl
   }
   return [{ stretches, text }]
 }
+
+/** Of "2025 to 2026" the second year stands before " to " in "2026 to 2027", where it is the first one. */
+const isOnOtherSide = (left: string, right: string, before: string, after: string): boolean =>
+  left !== right && ((left.trim() !== "" && after.startsWith(left)) || (right.trim() !== "" && before.endsWith(right)))
 
 /** What looks or works otherwise than the text around it, as a bold name or a link does. */
 function standingOut(stretches: readonly Stretch[], units: readonly Unit[]): ReadonlySet<Stretch> {

@@ -366,7 +366,7 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
       find: "The course runs on Monday and Wednesday at six.",
       replace: "The course runs on Wednesday and Friday at six.",
     },
-    `<w:p>${kept("The course runs on ")}${run("Wednesday", BOLD)}${kept(" and ")}${run("Friday", BOLD)}${kept(" at six.")}</w:p>`,
+    `<w:p>${kept("The course runs on ")}${kept("Wednesday", BOLD)}${kept(" and ")}${kept("Friday", BOLD)}${kept(" at six.")}</w:p>`,
   ],
   [
     "the lines of an address stay lines",

@@ -10,8 +10,6 @@ export interface TextLine {
   readonly x0: number
   readonly x1: number
   readonly y: number
-  /** How far its first and its last line stand from there: cells of a table can have several. */
-  readonly reach: number
   readonly size: number
   readonly angle: number
   readonly isMonospaced: boolean
@@ -123,7 +121,6 @@ function lineOf(
     x0: start.x0,
     x1: end.x1,
     y,
-    reach: 0,
     size: main.size,
     angle: main.angle,
     isMonospaced: !!main.isMonospaced && !isMostlyWide(words),

@@ -364,6 +364,29 @@ const cases: [string, PdfTextRun[], string][] = [
     "Date | Text | Debit | Credit\n1 May | Transfer from Ann |  | 90\n2 May | Rent | 70 |",
   ],
   [
+    "so is one whose last line is as high as its row",
+    page(
+      [
+        [0, "Date"],
+        [50, "Text"],
+        [120, "Debit"],
+        [160, "Credit"],
+      ],
+      [
+        [0, "1 May", { y: 664 }],
+        [160, "90", { y: 664 }],
+      ],
+      [
+        [0, "2 May", { y: 652 }],
+        [50, "Rent", { y: 652 }],
+        [120, "70", { y: 652 }],
+      ],
+      [[50, "Transfer", { y: 676 }]],
+      [[50, "from Ann", { y: 664 }]],
+    ),
+    "Date | Text | Debit | Credit\n1 May | Transfer from Ann |  | 90\n2 May | Rent | 70 |",
+  ],
+  [
     "an address beside more lines is no such cell",
     page(
       [[0, "Ann Lee"]],
@@ -1018,6 +1041,41 @@ test.each(paragraphs)("%s", (_, lines, text) =>
     text,
   ]),
 )
+
+test.each([
+  [
+    "where some of its words stand below each other by chance",
+    page(
+      [[0, "All members of the club have come to the meeting in"]],
+      [
+        [0, "York, and they agreed."],
+        [120, "Then they have voted for it."],
+      ],
+      [
+        [0, "The committee has met."],
+        [120, "It considers your own letter"],
+      ],
+      [[0, "of May, and will answer it in the next week."]],
+    ),
+    "All members of the club have come to the meeting in York, and they agreed. Then they have voted for it. The committee has met. It considers your own letter of May, and will answer it in the next week.",
+  ],
+  [
+    "behind the name of each point of a list",
+    page(
+      [
+        [0, "odd:"],
+        [40, "Prints the pages of the book that have"],
+      ],
+      [[40, "an odd number."]],
+      [
+        [0, "even:"],
+        [40, "Prints the pages of the book that have"],
+      ],
+      [[40, "an even number."]],
+    ),
+    "odd: Prints the pages of the book that have an odd number.\neven: Prints the pages of the book that have an even number.",
+  ],
+])("a paragraph stays one %s", (_, runs, text) => assert.equal(readableText(runs, true).text, text))
 
 test.each([
   [

@@ -1,12 +1,11 @@
 import { FolderPlus, PanelLeftOpen, SquarePen, SquareTerminal } from "lucide-react"
-import { IconButton, useBusy } from "../../kit/index.ts"
+import { IconButton } from "../../kit/index.ts"
 import { useAppStore } from "../../state/store.ts"
-import { createNewProject } from "./createNewProject.ts"
+import { useNewItems } from "./useNewItems.ts"
 
 export function SidebarRail({ onUnfold }: { onUnfold: () => void }) {
-  const { createChat, createTerminal } = useAppStore.getState()
-  const [, startChat] = useBusy(async () => createChat())
-  const [, startProject] = useBusy(async () => createNewProject())
+  const { createTerminal } = useAppStore.getState()
+  const { startChat, startProject } = useNewItems()
   return (
     <aside className="rail" aria-label="Projects">
       <IconButton title="Show sidebar" onClick={onUnfold}>

@@ -64,7 +64,7 @@ test("the Assistant renames a chat, and asks before it writes to two", async () 
   await app.click(".broadcast .primary")
   await app.waitFor("Both are working on it.")
   for (const id of [first, second]) {
-    await app.waitUntil(`${store}.chats["${id}"].messages.length === 2`)
+    await app.waitUntil(`JSON.stringify(${store}.chats["${id}"].messages[1] ?? "").includes("Nothing.")`)
   }
 
   // No other chat's agent is told of these tools.

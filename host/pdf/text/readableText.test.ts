@@ -292,6 +292,64 @@ const cases: [string, PdfTextRun[], string][] = [
     "Item | No | Remark\nSaw | 7 | sold out since May\n木 Oak | 8 |\nGlue | 9 |\nCall us",
   ],
   [
+    "a heading belongs to the nearest figures, also where the first column has none",
+    page(
+      [
+        [60, "Small"],
+        [115, "Large"],
+      ],
+      [
+        [0, "Letter"],
+        [90, "1.20"],
+        [145, "2.40"],
+      ],
+      [
+        [0, "Parcel"],
+        [90, "4.80"],
+        [145, "9.60"],
+      ],
+    ),
+    " | Small | Large\nLetter | 1.20 | 2.40\nParcel | 4.80 | 9.60",
+  ],
+  [
+    "and the only figure of a column to the nearest heading",
+    page(
+      [
+        [0, "Date"],
+        [50, "Text"],
+        [100, "Debit"],
+        [150, "Credit"],
+      ],
+      [
+        [0, "1 May"],
+        [50, "Rent"],
+        [115, "70"],
+      ],
+      [
+        [0, "2 May"],
+        [50, "Salary"],
+        [185, "2,980.00"],
+      ],
+      [
+        [0, "3 May"],
+        [50, "Fee"],
+        [120, "5"],
+      ],
+    ),
+    "Date | Text | Debit | Credit\n1 May | Rent | 70 |\n2 May | Salary |  | 2,980.00\n3 May | Fee | 5 |",
+  ],
+  [
+    "lines that justified text has stretched over the page are no rows",
+    page(
+      ...["Ann Lee", "Oak Lane", "Old Town"].map((line): Piece[] => {
+        const [first, last] = line.split(" ") as [string, string]
+        const [before, after] = [10, 60].map((x): Piece => [x, " ", { isRoom: true, w: 40 }]) as [Piece, Piece]
+        return [[0, first], before, [50, " "], after, [100, last]]
+      }),
+    ),
+    "Ann Lee\nOak Lane\nOld Town",
+  ],
+  [
     "the name of a group that is drawn after its table stands above its rows",
     page(
       [

@@ -195,9 +195,14 @@ const ENTRY_GAP = 2.5
 /** Most scripts have no capital letters: there, short lines can always be names and titles. */
 const isSmall = ({ text }: LineWord): boolean => /^\p{Ll}/u.test(text)
 
-/** Such as a date or an amount. Behind a number at the beginning there can be as much room. */
+/**
+ * Such as a date or an amount, or a word of a line that its author has ended and the program has stretched. Behind a number
+ * at the beginning there can be as much room.
+ */
 const hasEntryAtEnd = ({ words, size }: TextLine): boolean =>
-  words.some(({ x0 }, index) => index > 1 && x0 - words[index - 1]!.x1 > ENTRY_GAP * size)
+  words.some(
+    ({ x0, isStretched }, index) => index > (isStretched ? 0 : 1) && x0 - words[index - 1]!.x1 > ENTRY_GAP * size,
+  )
 
 /** What would have had to stand on the line before. East Asian lines go on behind any letter. */
 const widthOfFirst = ({ words: [first], size }: TextLine): number =>

@@ -782,13 +782,14 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
   const asked = "Ann asks for a day off"
   assert.deepEqual(await Promise.all(rows), [asked, asked, undefined, undefined, undefined])
   await open("/permit")
-  const more = { type: "click", text: "More" }
-  const ofRow = await ask("resolve", "chat", { actions: [more, { type: "hover", selector: "#paper" }, more] })
+  const [more, take] = ["More", "Remove"].map((text) => ({ type: "click", text }))
+  const ofRow = await ask("resolve", "chat", { actions: [more, { type: "hover", selector: "#paper" }, more, take] })
   const label = "More Order ink"
   assert.deepEqual(ofRow.controls, [
     { label, kind: "button", row: "ink" },
     {},
     { label, kind: "button", isOneOfMany: true },
+    { label: "× Remove ink", kind: "button", isOneOfMany: true },
   ])
 })
 

@@ -102,7 +102,7 @@ const PERMIT = `<!doctype html><title>Permit</title>${STYLE}
 <a id="link" download="orders.csv"></a>
 <button onclick="drawer.className = 'open'">Settings</button>
 <div id="drawer"><button onclick="say('dark')">Dark mode</button></div>
-${["ink", "paper"].map((name) => `<p id="${name}">${name} <button aria-label="Remove ${name}" onclick="say('no ${name}')">×</button> <button title="Order ${name}">More</button></p>`).join("")}
+${["ink", "paper"].map((name) => `<p id="${name}">${name} <button aria-label="Remove ${name}" onclick="say('no ${name}')">&times;</button> <button title="Order ${name}">More</button></p>`).join("")}
 <div id="shade" hidden style="position: fixed; inset: 0; z-index: 10">Closing</div>
 <output>ready</output>
 <script>

@@ -175,6 +175,12 @@ function findExactly({ selector, text = "", isHovered }: Target): readonly Eleme
 const standsAs = (one: Element | null, other: Element | null): boolean =>
   one === other || (one !== null && one.tagName === other?.tagName && standsAs(parentOf(one), parentOf(other)))
 
+/** What the name fits as well, at the same place in other rows. */
+export function othersLike(element: Element, { selector, text = "" }: Target): readonly Element[] {
+  const fits = (one: Element) => standsAs(one, element) && __label(one).toLowerCase().includes(text.toLowerCase())
+  return [...(selector ? selectAll(selector) : elementsIn(document))].filter((one) => one !== element && fits(one))
+}
+
 type Filter = (element: Element) => boolean
 
 /** What is found in the row that the mouse is over, or else in the nearest box around it that has any. */

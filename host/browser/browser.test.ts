@@ -771,6 +771,7 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
   const ways = [
     [approve],
     [search, approve],
+    [{ type: "scroll" }, approve],
     [{ ...search, submit: true }, approve],
     [approve, approve],
     [search, remove],
@@ -780,7 +781,7 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
     return (controls as StepControl[]).at(-1)?.row
   })
   const asked = "Ann asks for a day off"
-  assert.deepEqual(await Promise.all(rows), [asked, asked, undefined, undefined, undefined])
+  assert.deepEqual(await Promise.all(rows), [asked, asked, asked, undefined, undefined, undefined])
   await open("/permit")
   const [more, take] = ["More", "Remove"].map((text) => ({ type: "click", text }))
   const ofRow = await ask("resolve", "chat", { actions: [more, { type: "hover", selector: "#paper" }, more, take] })

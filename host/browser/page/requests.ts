@@ -22,6 +22,8 @@ export interface MeantControl {
 }
 
 export interface StepMeaning extends MeantControl {
+  /** It leaves the page as it is. */
+  readonly isLook?: boolean
   /** Enter follows, and may lead to another page. */
   readonly isSent?: boolean
   readonly drop?: MeantControl

@@ -296,20 +296,23 @@ const cases: [string, PdfTextRun[], string][] = [
     page(
       [
         [60, "Small"],
-        [115, "Large"],
+        [115, "Medium"],
+        [175, "Large"],
       ],
       [
         [0, "Letter"],
         [90, "1.20"],
-        [145, "2.40"],
+        [150, "2.40"],
+        [205, "3.60"],
       ],
       [
         [0, "Parcel"],
         [90, "4.80"],
-        [145, "9.60"],
+        [150, "9.60"],
+        [205, "9.90"],
       ],
     ),
-    " | Small | Large\nLetter | 1.20 | 2.40\nParcel | 4.80 | 9.60",
+    " | Small | Medium | Large\nLetter | 1.20 | 2.40 | 3.60\nParcel | 4.80 | 9.60 | 9.90",
   ],
   [
     "and the only figure of a column to the nearest heading",
@@ -337,6 +340,28 @@ const cases: [string, PdfTextRun[], string][] = [
       ],
     ),
     "Date | Text | Debit | Credit\n1 May | Rent | 70 |\n2 May | Salary |  | 2,980.00\n3 May | Fee | 5 |",
+  ],
+  [
+    "a blank that is drawn in an empty cell keeps the others apart",
+    page(
+      [
+        [0, "Text"],
+        [50, "Debit"],
+        [120, "Credit"],
+      ],
+      [
+        [0, "Rent"],
+        [60, "700"],
+      ],
+      [
+        [0, "Salary"],
+        [30, " ", { isRoom: true, w: 40 }],
+        [70, " "],
+        [75, " ", { isRoom: true, w: 60 }],
+        [135, "980"],
+      ],
+    ),
+    "Text | Debit | Credit\nRent | 700 |\nSalary |  | 980",
   ],
   [
     "lines that justified text has stretched over the page are no rows",

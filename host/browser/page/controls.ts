@@ -72,9 +72,13 @@ function named(meant: MeantControl, pressed: Element | null, before: "nothing" |
   const words = isPressed ? wordsOn(control) : titleOn(control.matches(CONTROLS) ? control : partOf(control, pressed))
   const isSeen = before === "nothing" || meant.x !== undefined || readAs(meant.target) !== undefined
   const others = isSeen ? [] : othersLike(pressed, meant.target)
-  const isOneOfMany = others.some((other) => __label(other) !== __label(pressed))
+  // By a selector alone, the words on it tell what it does. Its description may tell of another row.
+  const isOneOfMany = others.some(
+    (other) => __label(other) !== __label(pressed) && (meant.target.text || shownText(other) === shownText(pressed)),
+  )
+  const isInOneRow = others.every((other) => other.parentElement === pressed.parentElement)
   const label = shortened(words || __label(control), MAX_LABEL)
-  const row = isSeen || (before === "filled in" && others.length === 0) ? withRow(control) : {}
+  const row = isSeen || (before === "filled in" && isInOneRow) ? withRow(control) : {}
   const told = { label, ...(isOneOfMany && { isOneOfMany }), ...row }
   if (isPressed) return { ...told, ...(words && { kind: "button" }) }
   return { ...told, ...(leadsAway(control) && { kind: "link" }) }

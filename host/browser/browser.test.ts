@@ -792,6 +792,9 @@ test("whoever is asked about steps reads what stands on the controls, whatever t
     { label, kind: "button", isOneOfMany: true },
     { label: "× Remove ink", kind: "button", isOneOfMany: true },
   ])
+  const inRow = { type: "click", selector: "#ink button" }
+  const ofButton = await ask("resolve", "chat", { actions: [{ type: "scroll" }, inRow] })
+  assert.deepEqual((ofButton.controls as StepControl[])[1], { label: "× Remove ink", kind: "button", row: "ink" })
 })
 
 const TITLES =

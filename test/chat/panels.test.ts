@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { type App, startApp, store } from "../app.ts"
 
@@ -109,8 +110,11 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await ask("Change it")
   await app.waitUntil(`said.slice(0, 4).join() === "second,false,Milk,120"`)
   // What is only written there stays in it.
-  await app.click(".side-panel iframe")
-  await app.waitUntil(`document.activeElement.matches("iframe")`)
+  // The browser passes over presses on a frame that has only just come.
+  while (!(await app.page<boolean>(`document.activeElement.matches("iframe")`))) {
+    await app.click(".side-panel iframe")
+    await wait(200)
+  }
   await app.type("Eggs")
   await app.waitUntil(`said[5] === "Eggs"`)
   await ask("Change it again")

@@ -59,6 +59,7 @@ async function childrenOf(block: Tokens.Generic, place: Place): Promise<FileChil
     case "heading":
       return [await written({ heading: headings[block.depth - 1]! }, onTop(place))]
     case "footnote":
+      place.pass(block)
       return []
     case "paragraph":
       if (PAGE_BREAK.test(block.raw)) return [pageBreak()]

@@ -241,3 +241,18 @@ test("a chat can put itself on the clock, within what a schedule can hold", asyn
   const { options } = await call("list_routines", { options: true }, chatId)
   assert.deepEqual(options.this_chat, { id: chatId, title: "Watch" })
 })
+
+test("a new routine works in the folder of its chat, unless it gets a folder or another project", async () => {
+  const { createChat, createProject, setChatFolder } = useAppStore.getState()
+  const chatId = createChat(undefined, { title: "Flats" })
+  setChatFolder(chatId, "/flats")
+  const other = createProject("Garden", "/garden")
+  const own = useAppStore.getState().chats[chatId]!.projectId
+  const folders = await Promise.all(
+    [{}, { project: own }, { project: other }, { folder: "/rents" }].map(async (given) => {
+      const { id } = await call("write_routine", { name: "R", prompt: "x", schedule: daily, ...given }, chatId)
+      return stored.find((routine) => routine.id === id)!.folder
+    }),
+  )
+  assert.deepEqual(folders, ["/flats", "/flats", undefined, "/rents"])
+})

@@ -41,6 +41,10 @@ const written: [string, (work: Work) => unknown][] = [
   ["only got another date since", async ({ save, read, touch }) => [save("a"), await read(), touch()]],
   ["holds again what it has read", async ({ save, read }) => [save("a"), await read(), save("b"), save("a")]],
   ["its command has printed", async ({ save, run }) => [save("a"), await run("cat plan.md")]],
+  [
+    "its command has printed from another folder",
+    async ({ save, run }) => [save("a"), await run('mkdir "b c" && cd "b c" && cat ../plan.md')],
+  ],
   ["its command has made", async ({ run }) => run("for name in plan; do echo a > $name.md; done")],
   [
     "its script has read",
@@ -91,6 +95,14 @@ const kept: [string, (work: Work) => unknown][] = [
     async ({ save, read, edit }) => [save(long), await read({ limit: 5 }), await edit("line 7\n", "7\n"), await read()],
   ],
   ["has tried to print", async ({ save, run }) => [save("a"), await pause(), await run("no-such-program plan.md")]],
+  [
+    "has not printed, but others of its name",
+    async ({ save, run }) => [
+      save("a"),
+      await pause(),
+      await run("mkdir b c && echo b >b/plan.md && cat b/plan.md && cd c && echo c >plan.md && cat plan.md"),
+    ],
+  ],
   [
     "has printed before the user changed it",
     async ({ save, run }) => {

@@ -109,6 +109,9 @@ test("a plan that the user has approved stands whole behind the summary, one tha
     told,
     /\n\nS\n\nThe approved plans [^\n]*\n\n(Second\. ){1000}\n\nThe user's own messages [^\n]*\n\n1\. Move\n</,
   )
+  const many = Array.from({ length: 9 }, (_, index) => plan(`Plan ${index}. `.repeat(500), "approved"))
+  const newest = compactionSummaryMessage("S", [message("", { role: "assistant", segments: many })])
+  assert.match(newest, /\n\n\[4 older plans left out here\]\n\n(Plan 4\. ){500}\n\n.*(Plan 8\. ){500}\n</s)
 })
 
 test("only a full context counts as one", () => {

@@ -68,3 +68,23 @@ test("one goes on writing where one was, or in the chat that one has chosen", as
   await app.click(tile(3, "[data-closes-tile]"))
   await writesIn(first)
 })
+
+test("over a message box the wheel scrolls a grid that is higher than the window, and not the chat as well", async () => {
+  await app.resize(1200, 500)
+  for (const _ of "3456") await app.page(`${store}.createChat()`)
+  const messages = [
+    { id: "m", role: "user", createdAt: 0, segments: [{ kind: "text", text: "A line.\n\n".repeat(90) }] },
+  ]
+  await app.page(`void __pmrStore.setState(({ chats }) => ({
+    chats: Object.fromEntries(Object.entries(chats).map(([id, chat]) => [id, { ...chat, messages: ${JSON.stringify(messages)} }])),
+  }))`)
+  const list = `document.querySelector("${tile(1, ".transcript")}")`
+  await app.waitUntil(`${list}.scrollTop > 500`)
+  await app.page(`document.querySelector(".tiles").scrollTop = 0, ${list}.scrollTop = 500`)
+  const box = await app.page<{ x: number; y: number }>(
+    `(({ x, y }) => ({ x: x + 20, y: y + 10 }))(document.querySelector("${tile(1, ".draft")}").getBoundingClientRect())`,
+  )
+  await app.devtools("Input.dispatchMouseEvent", { ...box, type: "mouseWheel", deltaX: 0, deltaY: 40 })
+  await app.waitUntil(`document.querySelector(".tiles").scrollTop === 40`)
+  assert.equal(await app.page(`${list}.scrollTop`), 500)
+})

@@ -54,7 +54,8 @@ server.setRequestHandler("tools/list", async () => {
 server.setRequestHandler("tools/call", async ({ params: { name, arguments: args = {} } }) => {
   try {
     if (!OFFERED.includes(name)) throw new Error(`There is no tool ${name} here.`)
-    const call = { name, args, root: process.cwd(), meta: { allVaults: true } }
+    // Each agent starts a server of its own, and knows only what it has read itself.
+    const call = { name, args, root: process.cwd(), meta: { allVaults: true, subAgentId: `server ${process.pid}` } }
     const { ok, result, error, images } = await ask("/tool", call)
     const said = ok ? textOf(result) : textOf(error) || textOf(result)
     const text = ok && !said.startsWith("ERROR:") ? said : said.replace(ADVICE_FOR_CHATS, "")

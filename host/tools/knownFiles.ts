@@ -154,15 +154,15 @@ const GOES_ANYWHERE = /[*?${~(]|\bfind\b| -C /
 function isNamed(place: string, { text, folder }: Command): boolean {
   if (GOES_ANYWHERE.test(text)) return text.includes(basename(place))
   let here = folder
-  const parts = text.replaceAll("\\ ", " ").split(/\bcd\s+/)
+  const parts = text.replaceAll("\\ ", " ").split(/\b(?:cd|pushd)\s+/)
   return parts.some((part, index) => {
     if (index > 0) here = resolve(here, /^(["']?)(.*?)\1\s*(?:[;&|\n]|$)/.exec(part)?.[2] ?? "")
     return isWritten(relative(here, place), part) || isWritten(place, part)
   })
 }
 
-/** And not as the end of a longer path. */
+/** And not as the end of a longer path. Windows takes both slashes. */
 const isWritten = (path: string, text: string): boolean => {
-  const before = text.split(path).slice(0, -1)
+  const before = text.replaceAll("\\", "/").split(path.replaceAll("\\", "/")).slice(0, -1)
   return before.some((words) => /(?:^|[^\w/.-])(?:\.\/)?$/.test(words))
 }

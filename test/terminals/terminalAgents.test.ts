@@ -77,7 +77,7 @@ test("an agent in any terminal finds the application's tools, and nobody else do
     assert.notInclude(await call("search_memory", { query: "tea" }), "Ada")
     await call("save_document", { path: "notes.md", title: "Shopping" })
 
-    const other = await startIn(app.home)
+    const other = await startIn(app.work)
     await call("save_memory", { name: "Roof", content: "Slate." })
     await other.call("read_memory", { name: "Roof" })
     await call("update_memory", { name: "Roof", append: "Holm does it." })
@@ -87,7 +87,8 @@ test("an agent in any terminal finds the application's tools, and nobody else do
     const saved = { name: "Rents", content: "Due on the 3rd." }
     await app.bridge("invokeTool", "save_memory", saved, app.work, { projectId, vaultIds: ["default"] })
     await vi.waitFor(async () => assert.include(await call("search_memory", { query: "rents" }), "Due on"), 10_000)
-    assert.notInclude(await other.call("search_memory", { query: "rents" }), "Due on")
+    const elsewhere = await startIn(app.home)
+    assert.notInclude(await elsewhere.call("search_memory", { query: "rents" }), "Due on")
 
     const { prompts } = await client.listPrompts()
     assert.include(JSON.stringify(prompts), '"prime"')

@@ -8,7 +8,7 @@ export const footnoteSyntax: MarkedExtension = {
       level: "block",
       start: (source) => source.match(/^\[\^/m)?.index,
       tokenizer(source) {
-        const [raw, id, text = ""] = /^\[\^([^\]\s]+)\]:[ \t]*(.*(?:\n(?!\s*\n|\[\^).+)*)\n*/.exec(source) ?? []
+        const [raw, id, text = ""] = /^\[\^([^\]\s]+)\]:[ \t]*(.*(?:\n(?!\s*\n|\[\^|#+ ).+)*)\n*/.exec(source) ?? []
         return raw ? { type: "footnote", raw, id, text, tokens: this.lexer.inline(text) } : undefined
       },
     },

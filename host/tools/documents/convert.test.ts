@@ -12,7 +12,7 @@ import {
 } from "node:fs"
 import { tmpdir } from "node:os"
 import { basename, dirname, join, resolve } from "node:path"
-import { PDFDocument } from "@cantoo/pdf-lib"
+import { degrees, PDFDocument } from "@cantoo/pdf-lib"
 import { Document, HeadingLevel, Packer, Paragraph } from "docx"
 import { afterAll, assert, beforeAll, expect, test, vi } from "vitest"
 import { WorkingFolder } from "../../files/workingFolder.ts"
@@ -192,7 +192,10 @@ test("a workbook and a presentation are read on any computer", async () => {
   const photo = readFileSync(new URL("../../office/fixtures/onItsSide.jpg", import.meta.url))
   put("sales.pptx", (await writePptx(slides, {}, async () => photo)).file)
   copyFileSync(join(root, "sums.xlsx"), join(root, "macros.xlsm"))
-  for (const path of ["sums.xlsx", "sales.pptx", "macros.xlsm"]) await convert({ path })
+  for (const path of ["sums.xlsx", "sales.pptx", "macros.xlsm"]) {
+    const { note = "" } = await convert({ path })
+    assert.equal(note.includes("were never calculated"), path !== "sales.pptx")
+  }
   assert.include(read("macros.md"), "| 1 | Item |")
   const table = [
     "|  | A | B | C | D |",
@@ -334,6 +337,31 @@ test("a second call converts what the first one has left", async () => {
     second.files.map(({ output }: { output: string }) => output),
     ["many/60.md", "many/61.md"],
   )
+})
+
+test("photographs come after the documents and have a minute, and a second call goes on", async () => {
+  mkdirSync(join(root, "photos"))
+  for (const name of ["a", "b"]) copyFileSync(join(root, "scan.png"), join(root, `photos/${name}.png`))
+  for (const name of ["c", "d"]) put(`photos/${name}.html`, "<p>Paper</p>")
+  let now = Date.now()
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => (now += 61_000))
+  const [first, second] = [await convert({ path: "photos" }), await convert({ path: "photos" })]
+  clock.mockRestore()
+  const outputs = [first, second].map(({ files }) => files.map(({ output }: { output: string }) => basename(output)))
+  assert.deepEqual(outputs, [
+    ["c.md", "d.md", "a.md"],
+    ["c.md", "d.md", "b.md"],
+  ])
+  assert.include(first.note, "1 picture is still to be converted: make the same call again if they hold text.")
+})
+
+test("a scan that stands on its head is told", async () => {
+  const page = await PDFDocument.load(readFileSync(join(root, "letter.pdf")))
+  page.getPage(0).setRotation(degrees(180))
+  put("turned.pdf", await page.save())
+  put("turned.png", await pdfTasks.drawPage(openSync(join(root, "turned.pdf"), "r"), 1, 3))
+  await convert({ path: "turned.png" })
+  assert.match(read("turned.md"), /^\[Hard to read, /)
 })
 
 test("a stop ends the conversion of a folder between two files", async () => {

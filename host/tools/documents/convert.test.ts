@@ -350,7 +350,7 @@ test("photographs come after the documents and have a minute, and a second call 
   const outputs = [first, second].map(({ files }) => files.map(({ output }: { output: string }) => basename(output)))
   assert.deepEqual(outputs, [
     ["c.md", "d.md", "a.md"],
-    ["c.md", "d.md", "b.md"],
+    ["a.md", "c.md", "d.md", "b.md"],
   ])
   assert.include(first.note, "1 picture is still to be converted: make the same call again if they hold text.")
 })

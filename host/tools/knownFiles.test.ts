@@ -45,6 +45,10 @@ const written: [string, (work: Work) => unknown][] = [
     "its command has printed from another folder",
     async ({ save, run }) => [save("a"), await run('mkdir "b c" && cd "b c" && cat ../plan.md')],
   ],
+  [
+    "its command has moved there",
+    async ({ save, run }) => [save("a"), await run("mkdir b && mv plan.md b"), await run("mv b/plan.md .")],
+  ],
   ["its command has made", async ({ run }) => run("for name in plan; do echo a > $name.md; done")],
   [
     "its script has read",

@@ -147,22 +147,25 @@ async function isKnownByCommand(meta: Call["meta"], place: string, file: FileHan
   )
 }
 
-/** With patterns, variables and scripts the text doesn't say in which folder a file lies. */
-const GOES_ANYWHERE = /[*?${~(]|\bfind\b| -C /
+/** Where it uses patterns or variables, moves files or goes back, the text doesn't say in which folder a file lies. */
+const GOES_ANYWHERE = /[*?${~(]|\b(?:cp|find|mv|popd)\b| -C |\bcd -/
 
 /** By the way to it from the folder that the command is in at that point: other folders can hold a file of its name. */
 function isNamed(place: string, { text, folder }: Command): boolean {
   if (GOES_ANYWHERE.test(text)) return text.includes(basename(place))
   let here = folder
-  const parts = text.replaceAll("\\ ", " ").split(/\b(?:cd|pushd)\s+/)
+  const parts = text.replaceAll("\\ ", " ").split(/\b(?:cd(?: \/d)?|pushd)\s+/i)
   return parts.some((part, index) => {
-    if (index > 0) here = resolve(here, /^(["']?)(.*?)\1\s*(?:[;&|\n]|$)/.exec(part)?.[2] ?? "")
+    if (index > 0) here = resolve(here, /^(["']?)(.*?)\1\s*(?:\d?>|[;&|\n]|$)/.exec(part)?.[2] ?? "")
     return isWritten(relative(here, place), part) || isWritten(place, part)
   })
 }
 
 /** And not as the end of a longer path. Windows takes both slashes. */
 const isWritten = (path: string, text: string): boolean => {
-  const before = text.replaceAll("\\", "/").split(path.replaceAll("\\", "/")).slice(0, -1)
+  const before = text
+    .replace(/[\\/]+/g, "/")
+    .split(path.replaceAll("\\", "/"))
+    .slice(0, -1)
   return before.some((words) => /(?:^|[^\w/.-])(?:\.\/)?$/.test(words))
 }

@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, expect, test } from "vitest"
 import { type App, startApp, store } from "../app.ts"
 
-/** Says what it holds, where its reader is, and whether it has found a way out of its frame. */
+/** Says what it holds and has stored, where its reader is, and whether it has found a way out of its frame. */
 const shoppingList = (version: string) => `Here:
 \`\`\`pmr-react
 // title: Shopping
@@ -13,8 +13,11 @@ export default function App({ data }: Props) {
   const [items, setItems] = React.useState<string[]>(() => JSON.parse(localStorage.getItem("items") ?? "[]"))
   const list = React.useRef<HTMLUListElement>(null)
   React.useEffect(() => {
-    localStorage.setItem("items", JSON.stringify(items))
-    const say = () => parent.postMessage({ said: ["${version}", isOpen, items.join(), list.current?.scrollTop, innerHeight, document.forms[0].item.value] }, "*")
+    const say = () => {
+      localStorage.setItem("items", JSON.stringify(items))
+      const stored = localStorage.getItem("items")
+      parent.postMessage({ said: ["${version}", isOpen, items.join(), list.current?.scrollTop, innerHeight, document.forms[0].item.value, stored] }, "*")
+    }
     const timer = setInterval(say, 50)
     return () => clearInterval(timer)
   }, [items])
@@ -110,15 +113,21 @@ test("a component fills the panel beside the chat, shut in its frame, and its ne
   await ask("Change it")
   await app.waitUntil(`said.slice(0, 4).join() === "second,false,Milk,120"`)
   // What is only written there stays in it.
-  // The browser passes over presses on a frame that has only just come.
-  while (!(await app.page<boolean>(`document.activeElement.matches("iframe")`))) {
-    await app.click(".side-panel iframe")
-    await wait(200)
+  const typeThere = async (text: string) => {
+    // The browser passes over presses on a frame that has only just come.
+    while (!(await app.page<boolean>(`document.activeElement.matches("iframe")`))) {
+      await app.click(".side-panel iframe")
+      await wait(200)
+    }
+    await app.type(text)
   }
-  await app.type("Eggs")
+  await typeThere("Eggs")
   await app.waitUntil(`said[5] === "Eggs"`)
   await ask("Change it again")
   await app.waitUntil(`said.slice(0, 3).join() === "third,false,Milk"`)
+  // It goes on there, and leaves alone what the next version stores.
+  await typeThere("Bread\n")
+  await app.waitUntil(`said[0] === "second" && said[6] === '["Milk","Bread"]'`)
   await app.click(".artifact-tabs > :nth-child(2)")
   await app.waitUntil(`said[0] === "second" && said[5] === "Eggs"`)
   await app.click("[title=Artifacts]")

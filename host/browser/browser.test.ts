@@ -534,6 +534,22 @@ test("presses what a person would in the controls of component kits", async () =
   assert.include(String(exported?.refused), "save it with desktop_act", JSON.stringify(exported))
 })
 
+test("presses what lies in an open dialog or popover before what is behind it, and a folder on its own line", async () => {
+  const { marks } = await open("/files", { marks: true, screenshot: true })
+  const folder = (marks as { n: number; text: string }[]).find(({ text }) => text.startsWith("Letters"))
+  await act([{ type: "click", mark: folder?.n }])
+  assert.equal(await said(), "letters")
+  for (const [texts, shown] of [
+    [["Move"], "all moved"],
+    [["More", "Move"], "one moved"],
+    [["Empty", "Delete"], "bin deleted"],
+    [["Delete"], "all deleted"],
+  ] as const) {
+    await act(texts.map((text) => ({ type: "click", text })))
+    assert.equal(await said(), shown)
+  }
+})
+
 test("shows a page that was corrected as it is now, whatever its server allows to keep", async () => {
   assert.deepEqual([(await open("/draft")).title, (await open("/draft")).title], ["Draft 1", "Draft 2"])
   // Also once a form was sent, and by a link.

@@ -118,6 +118,17 @@ ${["ink", "paper"].map((name) => `<p id="${name}">${name} <button aria-label="Re
   })
 </script>`
 
+/** What the browser itself lays over a page, and an open folder in a tree. */
+const FILES = `<!doctype html><title>Files</title>${STYLE}
+<button onclick="say('all deleted')">Delete</button> <button onclick="say('all moved')">Move</button>
+<button onclick="sure.showModal()">Empty</button> <button popovertarget="more">More</button>
+<ul role="tree" onclick="say(event.target.id)"><li role="treeitem" id="letters">Letters
+  <ul role="group"><li role="treeitem" id="ann">Ann<li role="treeitem" id="ben">Ben<li role="treeitem" id="cem">Cem</ul></ul>
+<div popover id="more"><button onclick="say('one moved')">Move</button></div>
+<dialog id="sure"><button onclick="say('bin deleted'); sure.close()">Delete</button></dialog>
+<output>ready</output>
+<script>const say = (text) => { document.querySelector("output").textContent = text }</script>`
+
 /** Everything in it that a hidden page must not get away with. `forbidden` leads back here by a refused address. */
 const trap = (forbidden: string) => `<!doctype html><title>Trap</title>${STYLE}
 <output></output>
@@ -297,6 +308,7 @@ export async function startTestSite(): Promise<TestSite> {
     if (url === "/to-mail") return send(302, { Location: "mailto:d@example.org" })
     if (url === "/to-app") return send(302, { Location: "someapp://redirect" })
     if (url === "/doors") return send(200, { "Content-Type": "text/html" }, DOORS)
+    if (url === "/files") return send(200, { "Content-Type": "text/html" }, FILES)
     if (url === "/letters") return send(200, { "Content-Type": "text/html" }, LETTERS)
     if (url.startsWith("/requests?")) return send(200, { "Content-Type": "text/html" }, REQUESTS)
     if (url === "/basket") return send(200, { "Content-Type": "text/html" }, BASKET)

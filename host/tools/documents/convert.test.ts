@@ -352,7 +352,10 @@ test("photographs come after the documents and have a minute, and a second call 
     ["c.md", "d.md", "a.md"],
     ["a.md", "c.md", "d.md", "b.md"],
   ])
-  assert.include(first.note, "1 picture is still to be converted: make the same call again if they hold text.")
+  assert.include(
+    first.note,
+    "1 picture is still to be converted: make the same call again if they hold text (photos/b.png).",
+  )
 })
 
 test("a scan that stands on its head is told", async () => {

@@ -342,6 +342,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${kept("Gute Zahlen")}${kept("", BOLD)}${kept("")}</w:p>`,
   ],
   [
+    "new words in quotation marks get those of the document",
+    `<w:p>${run("the “Client”")}</w:p>`,
+    { find: 'the "Client"', replace: 'the "Client" or "Buyer"' },
+    `<w:p>${kept("the “Client” or “Buyer”")}</w:p>`,
+  ],
+  [
     "a bold name that the new text has too stays bold",
     `<w:p>${run("The ")}${run("Customer", BOLD)}${run(" pays.")}</w:p>`,
     { find: "The Customer pays.", replace: "Each Customer must pay." },

@@ -134,7 +134,9 @@ export function noteCommand({ meta }: Pick<Call, "meta">, command: string, folde
   const begun = Date.now() - CLOCK_MS
   return (code = 0) => {
     const all = commands.get(agentOf(meta)) ?? []
-    commands.set(agentOf(meta), [...all, { text: code === 0 ? command : "", folder, begun, ended: Date.now() }])
+    // This clock leaves out the parts of a millisecond, which the times of files have.
+    const ended = Date.now() + 1
+    commands.set(agentOf(meta), [...all, { text: code === 0 ? command : "", folder, begun, ended }])
   }
 }
 
@@ -142,19 +144,22 @@ export function noteCommand({ meta }: Pick<Call, "meta">, command: string, folde
 async function isKnownByCommand(meta: Call["meta"], place: string, file: FileHandle): Promise<boolean> {
   const { ctimeMs, birthtimeMs } = await file.stat()
   const isNew = known.find(meta, place) === undefined
-  return (commands.get(agentOf(meta)) ?? []).some(
-    (command) => ctimeMs <= command.ended && (isNamed(place, command) || (isNew && birthtimeMs >= command.begun)),
-  )
+  return (commands.get(agentOf(meta)) ?? []).some((command) => {
+    if (ctimeMs > command.ended) return false
+    // It has written or moved the file itself.
+    const isIts = ctimeMs >= command.begun && command.text.includes(basename(place))
+    return isIts || isNamed(place, command) || (isNew && birthtimeMs >= command.begun)
+  })
 }
 
-/** Where it uses patterns or variables, moves files or goes back, the text doesn't say in which folder a file lies. */
-const GOES_ANYWHERE = /[*?${~(]|\b(?:cp|find|mv|popd)\b| -C |\bcd -/
+/** Where it uses patterns or variables, or goes back, the text doesn't say in which folder a file lies. */
+const GOES_ANYWHERE = /[*?${~(]|\b(?:find|popd)\b| -C |\bcd -/
 
 /** By the way to it from the folder that the command is in at that point: other folders can hold a file of its name. */
 function isNamed(place: string, { text, folder }: Command): boolean {
   if (GOES_ANYWHERE.test(text)) return text.includes(basename(place))
   let here = folder
-  const parts = text.replaceAll("\\ ", " ").split(/\b(?:cd(?: \/d)?|pushd)\s+/i)
+  const parts = text.replaceAll("\\ ", " ").split(/\b(?:cd(?: \/[dD])?|pushd)\s+/)
   return parts.some((part, index) => {
     if (index > 0) here = resolve(here, /^(["']?)(.*?)\1\s*(?:\d?>|[;&|\n]|$)/.exec(part)?.[2] ?? "")
     return isWritten(relative(here, place), part) || isWritten(place, part)

@@ -169,6 +169,7 @@ export const inOne = (pieces: readonly TextLine[]): TextLine => ({
   ...pieces[0]!,
   words: pieces.flatMap(({ words }, piece) => (piece > 0 ? onTheirOwn(words) : words)),
   x1: pieces.at(-1)!.x1,
+  reach: Math.max(...pieces.map(({ reach }) => reach)),
 })
 
 const onTheirOwn = (words: readonly LineWord[]): LineWord[] =>

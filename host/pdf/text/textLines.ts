@@ -10,6 +10,8 @@ export interface TextLine {
   readonly x0: number
   readonly x1: number
   readonly y: number
+  /** How far it goes up and down from there, where a cell has several lines. */
+  readonly reach: number
   readonly size: number
   readonly angle: number
   readonly isMonospaced: boolean
@@ -126,6 +128,7 @@ function lineOf(
     x0: start.x0,
     x1: end.x1,
     y,
+    reach: 0,
     size: main.size,
     angle: main.angle,
     isMonospaced: !!main.isMonospaced && !isMostlyWide(words),

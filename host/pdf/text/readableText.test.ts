@@ -871,6 +871,16 @@ test.each<[string, Piece[][], string]>([
     `Date | Text | Debit | Credit${"\n1 May | Salary of Ann Lee, paid for all of May |  | 980".repeat(2)}${"\n2 May | Salary |  | 980\n1 May | Rent | 700 |".repeat(2)}`,
   ],
   [
+    "above sums, where all words are drawn apart from the amounts",
+    [
+      ...rowsAt(700, places, head, ["1 May", "", "700"], ["2 May", "", "", "980"], ["3 May", "", "700"]),
+      ...rowsAt(640, [40], ["All"], ["Left"]),
+      ...rowsAt(688, [40], ["Rent"], ["Salary"], ["Rent"], ["for May"]),
+      ...rowsAt(640, [140], ["980"], ["280"]),
+    ],
+    "Date | Text | Debit | Credit\n1 May | Rent | 700 |\n2 May | Salary |  | 980\n3 May | Rent for May | 700 |\n | All |  | 980\n | Left |  | 280",
+  ],
+  [
     "beside another one, which is drawn after it",
     [...account, ...rowsAt(700, [200, 270], ["Advisor", "Ann Lee"], ["Project", "Pond"], ["Place", "York"])],
     `${accountText}\nAdvisor Ann Lee\nProject Pond\nPlace York`,

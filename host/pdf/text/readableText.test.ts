@@ -851,11 +851,16 @@ test.each<[string, Piece[][], string]>([
   [
     "where all its amounts are drawn last, with the number of the page below them",
     [
-      ...rowsAt(700, places, ["Date", "Text", "Out"], ["1 May", "Rent"], ["2 May", "Salary"]),
-      ...rowsAt(688, [90], ["700"], ["980"]),
+      ...rowsAt(700, [0, 40, 90, 132], ["Date", "Text", "Out", "In"], ["1 May", "Rent"], ["2 May", "Salary"]),
+      ...rowsAt(688, [90, 132], ["700"], ["", "980"]),
       ...rowsAt(640, [90], ["1"]),
     ],
-    "Date | Text | Out\n1 May | Rent | 700\n2 May | Salary | 980\n1",
+    "Date | Text | Out | In\n1 May | Rent | 700 |\n2 May | Salary |  | 980\n1",
+  ],
+  [
+    "beside a note, which is in none of its empty cells",
+    [...account, ...rowsAt(688, [200], ["Due 4 May"])],
+    `${accountText}\nDue 4 May`,
   ],
   [
     "where high cells leave wide room between the others",

@@ -5,7 +5,8 @@ import { areNextLines, hasCells, type TextLine, WIDE } from "./textLines.ts"
 /** As a part of the letters' size. */
 const SAME_HEIGHT = 0.2
 
-const WORD = new RegExp(`\\p{L}{3}|${WIDE.source}`, "u")
+/** But no <sub> or <sup>. */
+const WORD = new RegExp(`\\p{L}{3}(?!>)|${WIDE.source}`, "u")
 
 /**
  * The lines of a page, with what belongs to a row of a table on one line where a cell of several lines stands beside others

@@ -23,6 +23,7 @@ export interface LineWord {
   readonly text: string
   readonly x0: number
   readonly x1: number
+  readonly y: number
   /** What is read between it and the word before. */
   readonly gap: string
   /** It is drawn on its own, with room before it, as the cells of a table are. */
@@ -80,6 +81,7 @@ function lineOf(
   for (let index = first; index <= last; index++) {
     const run = runs[index]!
     const x = startOf(run)
+    const { y } = turn(run, -run.angle)
     const whole = widthOf(run.str) || 1
     let passed = 0
     // Amounts in spreadsheets begin with blanks, and several cells of them can be drawn as one text.
@@ -106,6 +108,7 @@ function lineOf(
         text: piece === run.str.trim() ? marked[index] || piece : piece,
         x0: start,
         x1: x + (run.w * passed) / whole,
+        y,
         gap: run.isMonospaced ? blanks : blanks && " ",
         isStretched: isFirst && isStretched,
         isApart: !!before && isFirst && !isStretched && start - before.x1 > (touches ? APART : NEAR) * run.size,

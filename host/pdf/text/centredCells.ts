@@ -29,7 +29,7 @@ export function withCentredCells(lines: readonly TextLine[]): TextLine[] {
 function levelPieces(line: TextLine): TextLine[] {
   const starts = [...line.words.keys()].filter((at) => {
     const [before, word] = [line.words[at - 1], line.words[at]!]
-    return !before || (word.isApart && Math.abs(word.y - before.y) > HALF_LINE * line.size)
+    return !before || Math.abs(word.y - before.y) > HALF_LINE * line.size
   })
   if (starts.length === 1) return [line]
   return starts.map((start, index) => {

@@ -924,6 +924,19 @@ test.each<[string, Piece[][], string]>([
     "Date | Text | Debit | Credit\n1 May | Rent for the flat | 700 |",
   ],
   [
+    "a table of texts, marked where one of its cells has two lines",
+    [
+      ...rowsAt(700, [0, 50, 100], ["Time", "Monday", "Tuesday"], ["First", "Maths", "Art"]),
+      [
+        [0, "Second", { y: 670 }],
+        [50, "English", { y: 670 }],
+        [100, "Biology", { y: 676 }],
+      ],
+      ...rowsAt(664, [100], ["in the hall"]),
+    ],
+    "Time | Monday | Tuesday\nFirst | Maths | Art\nSecond | English | Biology in the hall",
+  ],
+  [
     "two lines at the end of a row, right above the next one",
     [
       [

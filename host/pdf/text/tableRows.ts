@@ -74,7 +74,8 @@ function needsMarks(placed: ReadonlyMap<TextLine, Cells>): boolean {
   const cells = rows.map((row) => placed.get(row)!)
   const hasEmptyCell = cells.some((row) => filledIn(row) < row.length)
   // Code has numbers everywhere.
-  return hasEmptyCell || (hasFigures(cells) && !rows.some(({ isMonospaced }) => isMonospaced))
+  const hasHighCell = rows.some(({ reach }) => reach > 0)
+  return hasEmptyCell || hasHighCell || (hasFigures(cells) && !rows.some(({ isMonospaced }) => isMonospaced))
 }
 
 /** Whether it is a point of a list whose text has more lines: these are a paragraph. */

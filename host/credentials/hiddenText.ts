@@ -72,7 +72,8 @@ export const withinLines = (secrets: readonly Secret[]): readonly Secret[] =>
   secrets.filter(({ value }) => !value.includes("\n"))
 
 /** How far around a piece of a text one has to look to find every secret that reaches into it. */
-export const reachOf = (secrets: readonly Secret[]): number => Math.max(0, ...secrets.map(({ value }) => value.length))
+export const reachOf = (secrets: readonly Secret[]): number =>
+  Math.max(0, ...secrets.map(({ value, isInLogin }) => value.length + (isInLogin ? LOGIN_CHARS : 0)))
 
 interface Place {
   readonly start: number
@@ -111,7 +112,7 @@ function placesIn(text: string, secrets: readonly Secret[]): readonly Place[] {
   for (const { value, reference, isInLogin } of secrets)
     for (let start = text.indexOf(value); start >= 0; start = text.indexOf(value, start + value.length)) {
       const isMeant = isInLogin
-        ? IN_LOGIN.test(text.slice(Math.max(0, start - 200), start))
+        ? IN_LOGIN.test(text.slice(Math.max(0, start - LOGIN_CHARS), start))
         : isPassword(reference) || !isInLongerWord(text, start, value)
       if (isMeant) found.push({ start, end: start + value.length, reference })
     }
@@ -124,6 +125,8 @@ function placesIn(text: string, secrets: readonly Secret[]): readonly Place[] {
   return places
 }
 
+/** So much of a login can stand before the secret in it. */
+const LOGIN_CHARS = 200
 const IN_LOGIN = /\bBasic [\w+/]*$/i
 
 /** Of a saved sign-in. People choose words for it, and the fields that show them put others beside. */

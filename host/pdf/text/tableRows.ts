@@ -73,8 +73,8 @@ function needsMarks(placed: ReadonlyMap<TextLine, Cells>): boolean {
   if (isContents(rows)) return false
   const cells = rows.map((row) => placed.get(row)!)
   const hasEmptyCell = cells.some((row) => filledIn(row) < row.length)
-  // Code has numbers everywhere.
   const hasHighCell = rows.some(({ reach }) => reach > 0)
+  // Code has numbers everywhere.
   return hasEmptyCell || hasHighCell || (hasFigures(cells) && !rows.some(({ isMonospaced }) => isMonospaced))
 }
 

@@ -20,8 +20,10 @@ const quick = [
 const application = ["application", "npx", ["vitest", "run", "--project", "application"]]
 
 const results = [...(await Promise.all(quick.map(runCheck))), await runCheck(application)]
-const failed = results.filter(({ passed }) => !passed).map(({ name }) => name)
-console.log(failed.length > 0 ? `\nFailed: ${failed.join(", ")}.` : "\nEverything passed.")
+const failed = results.filter(({ passed }) => !passed)
+// Who sees only the end of all this learns there what failed.
+for (const { name, said } of failed) console.log(`\n=== ${name} ended with:\n${said.slice(-6000)}`)
+console.log(failed.length > 0 ? `\nFailed: ${failed.map(({ name }) => name).join(", ")}.` : "\nEverything passed.")
 process.exit(failed.length > 0 ? 1 : 0)
 
 /** Prints what the check says in one piece, once it has ended. */
@@ -39,8 +41,9 @@ function runCheck([name, program, args]) {
     child.once("close", (code) => {
       const seconds = ((performance.now() - start) / 1000).toFixed(1)
       console.log(`\n=== ${name}: ${code === 0 ? "passed" : "failed"} in ${seconds} s`)
-      process.stdout.write(Buffer.concat(output))
-      resolve({ name, passed: code === 0 })
+      const said = Buffer.concat(output).toString()
+      process.stdout.write(said)
+      resolve({ name, passed: code === 0, said })
     })
   })
 }

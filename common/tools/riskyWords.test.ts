@@ -20,7 +20,7 @@ const NAMES = {
     "Enviados, Elementos eliminados, Borradores, Papelera, Archivo, Compartido conmigo, Ver respuestas, Seguimiento del envío, Mis pedidos, Añadir al carrito, Guardar, Cancelar, Siguiente, Atrás, Buscar, Abrir, Imprimir, Configuración, Nuevo mensaje, Recibidos, Desplegar menú, Borrar filtros, Quitar todos los filtros, Borrar formato, Confirmar selección, Pagos, Transferencias, Invitaciones",
   ],
   Portuguese: [
-    "Enviar, Enviar mais tarde, Excluir, Excluir conta, Eliminar, Apagar, Apagar tudo, Remover, Publicar, Pagar, Pagar agora, Comprar agora, Finalizar compra, Transferir dinheiro, Efetuar transferência, Responder, Responder a todos, Encaminhar, Reencaminhar, Partilhar, Compartilhar, Convidar, Arquivar, Descartar, Confirmar, Submeter, Realizar transferência, Esvaziar lixeira, Aprovar, Cancelar assinatura, Cancelar minha assinatura",
+    "Enviar, Enviar mais tarde, Excluir, Excluir conta, Eliminar, Apagar, Apagar tudo, Remover, Publicar, Pagar, Pagar agora, Comprar agora, Finalizar compra, Transferir dinheiro, Efetuar transferência, Responder, Responder a todos, Encaminhar, Reencaminhar, Partilhar, Compartilhar, Convidar, Arquivar, Descartar, Confirmar, Submeter, Realizar transferência, Esvaziar lixeira, Aprovar, Cancelar minha assinatura, Anular encomenda",
     "Enviados, Itens eliminados, Itens excluídos, Rascunhos, Lixeira, Arquivo, Partilhado comigo, Ver respostas, Seguir encomenda, Os meus pedidos, Adicionar ao carrinho, Guardar, Salvar, Cancelar, Seguinte, Voltar, Pesquisar, Abrir, Imprimir, Definições, Nova mensagem, Caixa de entrada, Área de transferência, Transferir, Remover todos os filtros, Transferências, Pagamentos",
   ],
   Italian: [

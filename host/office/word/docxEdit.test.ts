@@ -348,6 +348,12 @@ const silent: readonly [name: string, body: string, edit: DocxEditOp, after: str
     `<w:p>${kept("the “Client” or “Buyer”")}</w:p>`,
   ],
   [
+    "and words that stay keep theirs",
+    `<w:p>${run("The tenants’ deposit")}</w:p>`,
+    { find: "The tenants' deposit", replace: "The tenants' and the owners' deposits" },
+    `<w:p>${kept("The tenants’ and the owners' deposits")}</w:p>`,
+  ],
+  [
     "a bold name that the new text has too stays bold",
     `<w:p>${run("The ")}${run("Customer", BOLD)}${run(" pays.")}</w:p>`,
     { find: "The Customer pays.", replace: "Each Customer must pay." },

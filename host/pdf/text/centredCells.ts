@@ -7,8 +7,9 @@ import { areNextLines, hasCells, type TextLine, WIDE } from "./textLines.ts"
 const SAME_HEIGHT = 0.2
 const HALF_LINE = 0.45
 
-/** Formulas have none, but shorter signs such as "cos". */
-const WORD = new RegExp(`\\p{L}{4}|${WIDE.source}`, "u")
+/** Formulas have none, but letters, tags as in "x<sub>1</sub>", and functions. */
+const FUNCTION = "(?:sin|cos|tan|cot|sec|exp|log|lim|max|min)(?!\\p{L})"
+const WORD = new RegExp(`(?<!\\p{L})(?!${FUNCTION})\\p{L}{3}(?!>)|${WIDE.source}`, "u")
 
 /**
  * The lines of a page, with what belongs to a row of a table on one line where a cell of several lines stands beside others

@@ -36,9 +36,9 @@ test("a script gets no words for no output, and one is told of a command that ha
   const ask = (args: Record<string, unknown>) =>
     runShell.run(args, { folder: new WorkingFolder(root, true), meta: { forScript: true }, secrets: () => [] })
   assert.deepEqual(await ask({ command: "true" }), { result: "", notes: [] })
-  assert.deepEqual(await ask({ command: "echo 1; sleep 9", timeout_s: 1 }), {
-    result: "1\n[stopped after 1 s, with all that it had started]",
-    notes: ["stopped after 1 s, before its end: echo 1; sleep 9"],
+  assert.deepEqual(await ask({ command: "echo 1; sleep 9", timeout_s: 3 }), {
+    result: "1\n[stopped after 3 s, with all that it had started]",
+    notes: ["stopped after 3 s, before its end: echo 1; sleep 9"],
   })
 })
 

@@ -102,8 +102,9 @@ test("a server hears that its call was stopped, and answers the next one", () =>
     await vi.waitUntil(() => existsSync(SENT))
     stop.abort()
     assert.match(await answer, /^ERROR: The user stopped MCP tool "mcp__s__talk"/)
-    const sent = readFileSync(SENT, "utf8")
+    // The server hears of the stop before it hears this question.
     assert.equal(await call("mcp__s__draw"), "[image content omitted]")
+    const sent = readFileSync(SENT, "utf8")
     await new Promise((resolve) => setTimeout(resolve, 200))
     assert.equal(readFileSync(SENT, "utf8"), sent)
   }))

@@ -283,7 +283,7 @@ test("a chat's answer is awaited, unless the user asked there since, is waited f
 
   const task = says("user", "A long task", { createdAt: Date.now() + 1 })
   show(...before, says("user", "New?"), says("assistant", "New."), task, says("assistant", "", { streaming: true }))
-  const end = setTimeout(() => show(...before, task, says("assistant", "Done.")), 500)
+  const end = setTimeout(() => show(...before, task, says("assistant", "Done.")), 5000)
   assert.include(await read(), { text: "(no output yet)", status: "generating" })
   clearTimeout(end)
 

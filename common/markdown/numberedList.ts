@@ -4,7 +4,7 @@ import { Tokenizer, type Tokens } from "marked"
 const MONTH =
   "j[aä]n(?:uar|ner)|februar|märz|mart?s|april|ma[ij]|juni|juli|august|september|oktober|november|de[zcs]ember"
 /** Also "1. Jan. 2026" and "1. 4. 2026". */
-const SHORT_MONTH = String.raw`(?:(?:jan|feb|mär|mrz|apr|jun|jul|aug|sept?|okt|nov|dez)\.|\d{1,2}\. \d{4}\b)`
+const SHORT_MONTH = String.raw`(?:jan|feb|mär|mrz|apr|jun|jul|aug|sept?|okt|nov|dez|\d{1,2})\.(?!\d)`
 const DAY = new RegExp(String.raw`^ {0,3}\d{1,2}\. (?:${SHORT_MONTH}|(?:${MONTH})\b)`, "i")
 const DATE = new RegExp(String.raw`^ {0,3}\d{1,2}\. (?:${MONTH}) \d{4}[ \t]*(?:\n(?!\s*\d+\. )|$)`, "i")
 

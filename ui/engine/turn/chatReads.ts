@@ -30,9 +30,11 @@ export async function givenToChat(chatId: string): Promise<readonly string[]> {
 export async function libraryFiles(): Promise<ReadonlyMap<string, LibraryEntry>> {
   const folder = await quietly(getBridge()?.library?.path?.())
   if (!folder) return new Map()
-  const separator = folder.includes("\\") ? "\\" : "/"
-  return new Map(useAppStore.getState().library.map((entry) => [folder + separator + entry.file, entry]))
+  return new Map(useAppStore.getState().library.map((entry) => [fileIn(folder, entry.file), entry]))
 }
+
+/** As this computer writes it, since such places are compared. */
+export const fileIn = (folder: string, file: string): string => folder + (folder.includes("\\") ? "\\" : "/") + file
 
 /** The files that the user attached or picked, and the folders they mentioned; not what others name in a shared chat. */
 function givenPaths(chat: Chat): readonly string[] {

@@ -1,3 +1,5 @@
+import { escapePattern } from "../escapePattern.ts"
+
 /** Behind a name these letters belong to a longer one, and so does a point with more behind it: "notes.md.bak". */
 const GOES_ON = /^(?:[\p{L}\p{N}_+@%~-]|\.[\p{L}\p{N}]|\\ )/u
 const IS_WITHIN = /[\p{L}\p{N}_.~\\/-]$/u
@@ -14,7 +16,7 @@ export const withoutPlace = (command: string, place: string): string =>
 /** Each way in which a command may write a path. */
 function written(path: string): RegExp {
   const names = path.replace(/[\\/]+$/, "").split(/[\\/]+/)
-  const patterns = names.map((name) => name.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&").replace(/ /g, "\\\\? "))
+  const patterns = names.map((name) => escapePattern(name).replace(/ /g, "\\\\? "))
   // All places lie in the root, and so many commands name one.
   if (!patterns.join("")) return /(?!)/g
   return new RegExp(patterns.join(String.raw`[\\/]+`), /^(?:[a-z]:|\\\\)/i.test(path) ? "gi" : "g")

@@ -1,4 +1,5 @@
 import { domainToUnicode } from "node:url"
+import { escapePattern } from "../../../common/escapePattern.ts"
 import { decodeText, isText } from "../../files/textFile.ts"
 import { xmlDecode } from "../../office/xml.ts"
 import { endOfLetter, foldText, foldWording } from "../text/foldText.ts"
@@ -19,7 +20,7 @@ export class Wordings {
   constructor(wordings: readonly string[]) {
     this.#wordings = [...new Set(wordings)].map((wording) => {
       const folded = foldWording(wording)
-      const [literal, joined] = [escaped(folded), joinedWords(folded)]
+      const [literal, joined] = [escapePattern(folded), joinedWords(folded)]
       return {
         wording,
         folded,
@@ -88,18 +89,16 @@ const SPACED = `[${LETTER}--[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\p{s
 /** The words with a dash, a point or something else between them, or nothing. Only long ones count within others. */
 function joinedWords(folded: string): string {
   const words = folded.match(/[\p{L}\p{M}\p{N}]+|[\p{S}%#]/gu)
-  if (!words) return escaped(folded)
+  if (!words) return escapePattern(folded)
   const long = new RegExp(`^(\\p{L}{${words.length > 1 ? 3 : 5},}|[\\p{S}%#])$`, "u")
   let pattern = long.test(words[0]!) ? "" : `(?<!${SPACED})`
   for (const [index, word] of words.entries()) {
     const isApart = index > 0 && /\p{N}$/u.test(words[index - 1]!) && /^\p{N}/u.test(word)
     if (index > 0) pattern += `${GAP}{${isApart ? 1 : 0},3}`
-    pattern += escaped(word)
+    pattern += escapePattern(word)
   }
   return long.test(words.at(-1)!) ? pattern : `${pattern}(?!${SPACED})`
 }
-
-const escaped = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
 
 function readingsOf(text: string): string[] {
   const readings = [text]

@@ -42,6 +42,10 @@ const written: [string, (work: Work) => unknown][] = [
   ["holds again what it has read", async ({ save, read }) => [save("a"), await read(), save("b"), save("a")]],
   ["its command has printed", async ({ save, run }) => [save("a"), await run("cat plan.md")]],
   [
+    "its command has printed below a list",
+    async ({ save, run }) => [save("a"), await pause(), await run("ls\ncat plan.md")],
+  ],
+  [
     "its command has printed from another folder",
     async ({ save, run }) => [save("a"), await run('mkdir "b c" && cd "b c" && cat ../plan.md')],
   ],

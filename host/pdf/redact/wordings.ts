@@ -10,7 +10,7 @@ interface Wording {
   readonly spread: RegExp
   /** The words however they are joined. */
   readonly joined: RegExp
-  /** These, and the wording within longer words. */
+  /** These, and the wording within longer words or with its letters spread. */
   readonly anywhere: RegExp
 }
 
@@ -21,13 +21,13 @@ export class Wordings {
   constructor(wordings: readonly string[]) {
     this.#wordings = [...new Set(wordings)].map((wording) => {
       const folded = foldWording(wording)
-      const [literal, joined] = [escapePattern(folded), joinedWords(folded)]
+      const [onPages, joined] = [spread(folded), joinedWords(folded)]
       return {
         wording,
         folded,
-        spread: spread(folded),
+        spread: onPages,
         joined: new RegExp(joined, "gv"),
-        anywhere: new RegExp(`${literal}|${joined}`, "gv"),
+        anywhere: new RegExp(`${onPages.source}|${joined}`, "gv"),
       }
     })
   }

@@ -43,11 +43,9 @@ export async function forgetWordings(
       if (wordings.inBytes(certificateOf(container) ?? new Uint8Array()).length > 0) container.delete(name("Contents"))
     }
 
-  // Programs that sign keep the drawing of a signature here too. The pages can have the same list, and need theirs.
-  const form = document.catalog.AcroForm()
-  const shared = form?.lookupMaybe(name("DR"), PDFDict)?.clone(context)
-  shared?.delete(name("XObject"))
-  if (shared) form?.set(name("DR"), shared)
+  // Some programs that sign keep the drawing of the signature here too, in a list that can be the pages' own.
+  const shared = document.catalog.AcroForm()?.lookupMaybe(name("DR"), PDFDict)
+  shared?.lookupMaybe(name("XObject"), PDFDict)?.delete(name("FRM"))
 
   const files = containers.filter(describesFile)
   const gone = streamsWith(document, containers, new Set(files.flatMap(contentsOf)), wordings)

@@ -114,9 +114,9 @@ async function runToEnd(
   const isLeftOpen = await Promise.race([read.then(() => false), wait(LAST_OUTPUT_MS, true)])
   for (const stream of streams) stream.unref()
   await (isLeftOpen ? pipe?.leave() : pipe?.remove())
-  noteEnd(code)
-  const lastLine = cut?.line ?? (code === 0 ? "" : `[exit code ${code}]`)
   const said = String(output) || silence
+  noteEnd(code, said.length)
+  const lastLine = cut?.line ?? (code === 0 ? "" : `[exit code ${code}]`)
   const added = [lastLine && noteOnLeft(left, said), lastLine].filter(Boolean).join("\n")
   return `${said}${said && added && !said.endsWith("\n") ? "\n" : ""}${added}`
 }

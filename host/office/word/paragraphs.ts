@@ -86,6 +86,7 @@ export interface Segment {
 
 const GAP_CHARS: Readonly<Record<string, string>> = {
   "w:tab": "\t",
+  "w:ptab": "\t",
   "w:br": "\n",
   "w:cr": "\n",
   "w:noBreakHyphen": "-",

@@ -142,7 +142,7 @@ describe.each(protocols)("%s", (protocol) => {
     [
       "a 429 waits as long as it asks, up to 15 s",
       { refuse: 429, detail: "slow down", retryAfter: 30 },
-      Array(7).fill(15_000),
+      Array(8).fill(15_000),
       "Server 429: slow down",
     ],
     [

@@ -71,7 +71,8 @@ export class StreamedAnswer {
   }
 
   reportCall(call: GrowingCall): void {
-    this.#stamp()
+    // Before a call that comes alone there may have been thoughts that nobody was sent, and that are counted all the same.
+    if (this.#firstAt !== null) this.#stamp()
     if (!call.name) return
     const { position, id, name } = call
     this.#emit({ type: "tool_stream", index: position, id, name, chars: call.arguments.length })

@@ -170,8 +170,9 @@ async function typeIntoNumberBox(field: HTMLInputElement, text: string): Promise
   // What is only to be emptied takes no paste.
   if (!text) return { ok: true, byKeys: "" }
   field.focus()
-  // Some draw themselves anew first.
+  // Some draw themselves anew first, or put another box in their place.
   await pause(50)
+  if (focusedField() !== field) return { ok: true, byKeys: text }
   field.select()
   paste(field, text)
   endTyping(field, text)

@@ -5,9 +5,7 @@ import { grayscale, PDFDocument, StandardFonts } from "@cantoo/pdf-lib"
 import { assert, onTestFinished, test } from "vitest"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
 import { greyPicture } from "./dots.ts"
-import { PictureReader, setOcrModelFolder } from "./ocr.ts"
-
-setOcrModelFolder(new URL("../../tessdata", import.meta.url).pathname)
+import { PictureReader } from "./ocr.ts"
 
 const LEFT =
   "The committee met in spring to consider how the harbour should be kept open through the winter months. Several " +

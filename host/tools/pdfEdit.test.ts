@@ -9,7 +9,6 @@ import { WorkingFolder } from "../files/workingFolder.ts"
 import { createLibraryStore } from "../library/store.ts"
 import { signedAgreement } from "../pdf/fixtures/signedAgreement.ts"
 import { pdfTasks } from "../pdf/pdfTasks.ts"
-import { setOcrModelFolder } from "../recognition/ocr.ts"
 import { type PdfCalls, pdfToolsWith } from "./pdfEdit.ts"
 import { readPdfWith } from "./pdfRead.ts"
 
@@ -121,7 +120,6 @@ test("a saved phrase is found by its reference, also where it runs over two line
 })
 
 test("a redaction is refused when the picture of a page that was redacted before shows the words", async () => {
-  setOcrModelFolder(new URL("../../tessdata", import.meta.url).pathname)
   writeFileSync(join(root, "work/twice.pdf"), letter)
   const edit = async (...edits: unknown[]) => run("edit_pdf", { path: "twice.pdf", edits })
   const first = await edit({ op: "text", page: 2, text: "Weiß" }, { op: "redact", find: "Heron", all: true })

@@ -17,7 +17,7 @@ import {
   StandardFonts,
 } from "@cantoo/pdf-lib"
 import { afterAll, assert, expect, test, vi } from "vitest"
-import { PictureReader, setOcrModelFolder } from "../../recognition/ocr.ts"
+import { PictureReader } from "../../recognition/ocr.ts"
 import { openPdfText } from "../pdfjs.ts"
 import { pdfTasks } from "../pdfTasks.ts"
 import type { PdfEditOp } from "./operation.ts"
@@ -634,7 +634,6 @@ test("redacted words can't be found by any means, and the rest of the page can s
   assert.include(second, "The second page speaks of the harbour")
 
   // Nor do the fields of the form show them in the picture.
-  setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
   await using reader = new PictureReader()
   const seen = await reader.read(await withFile(document, (file) => pdfTasks.drawToRead(file, 1)))
   assert.include(seen, "Harbour Office")
@@ -674,7 +673,6 @@ test("a name that runs over the end of a page is redacted on both, whatever stan
   const { applied, check, document, facts } = await edit(await plainPdf(...pages), name)
   assert.deepEqual(applied, ["redacted 1 place (pages 1, 2)"])
   assert.deepInclude(check, { complete: true, redactedPages: [1, 2], redactionVerified: true })
-  setOcrModelFolder(new URL("../../../tessdata", import.meta.url).pathname)
   await using reader = new PictureReader()
   for (const [page, words] of [
     [1, /paid by\W+Page 1$/],

@@ -2,6 +2,7 @@ import { GitFork, Link2, MessageSquare } from "lucide-react"
 import { memo } from "react"
 import { countOf } from "../../../common/countOf.ts"
 import type { Chat } from "../../../common/records/chat.ts"
+import { useAnsweringModelName } from "../../chat/cards/useModelName.ts"
 import { cx, IconButton, wholeTextWhenCut } from "../../kit/index.ts"
 import { linkedChatsOf } from "../../state/links.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -38,6 +39,7 @@ export const ForkTreeNode = memo(function ForkTreeNode({
   const { id, title, model, updatedAt } = chat
   const isSelected = useAppStore((state) => state.activeChatId === id)
   const isAnswering = useAppStore((state) => state.streaming[id] === true)
+  const modelName = useAnsweringModelName(model)
   const { chats } = useAppStore.getState()
   return (
     <article
@@ -80,7 +82,7 @@ export const ForkTreeNode = memo(function ForkTreeNode({
         {forkCount > 0 && ` · ${countOf(forkCount, "fork")}`}
       </p>
       <p>
-        <span className="cut">{model}</span>
+        <span className="cut">{modelName}</span>
         <time>{timeAgoShort(updatedAt)}</time>
       </p>
     </article>

@@ -38,6 +38,17 @@ export class Runner {
     this.#place = place
   }
 
+  begin(): void {
+    this.#shift ??= new AbortController()
+  }
+
+  /** Breaks off the steps that are under way. They start anew when it begins again. */
+  async rest(): Promise<void> {
+    this.#shift?.abort()
+    this.#shift = null
+    await Promise.all(this.#working.values())
+  }
+
   /** Looks for what is due and what can go on. Called by the clock, and after every change once it is stored. */
   wake(): void {
     setImmediate(() => {
@@ -74,17 +85,6 @@ export class Runner {
         }
       }
     })
-  }
-
-  begin(): void {
-    this.#shift ??= new AbortController()
-  }
-
-  /** Breaks off the steps that are under way. They start anew when it begins again. */
-  async rest(): Promise<void> {
-    this.#shift?.abort()
-    this.#shift = null
-    await Promise.all(this.#working.values())
   }
 
   #start(automation: Automation, now: number): void {

@@ -1,6 +1,5 @@
 import { countOf } from "../../common/countOf.ts"
 import type { CollabDocument } from "../../common/records/cloudDocuments.ts"
-import { dateText } from "../kit/display/facts.ts"
 import { isCoEditable } from "./sharing/shareRoles.ts"
 
 type Shared = Pick<CollabDocument, "doc_kind" | "my_role" | "share_count" | "has_link">
@@ -37,14 +36,4 @@ export function cloudDocBadge(document: Shared): {
       ? "You were given edit access, but this file type can only be read in Pelmora"
       : "You can read this document"
   return { text: "VIEW ONLY", accent: false, title }
-}
-
-/** How long ago an ISO time was; long ago it is a date. */
-export function relativeAge(time: string, now = Date.now()): string {
-  const seconds = (now - Date.parse(time)) / 1000
-  if (Number.isNaN(seconds)) return ""
-  if (seconds < 90) return "just now"
-  if (seconds < 3_600) return `${Math.round(seconds / 60)}m ago`
-  if (seconds < 86_400) return `${Math.round(seconds / 3_600)}h ago`
-  return dateText(time)
 }

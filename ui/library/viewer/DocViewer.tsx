@@ -5,7 +5,6 @@ import type { InspectCommand } from "../../../common/documents/inspectMessages.t
 import type { VideoMark } from "../../../common/records/chat.ts"
 import type { LibraryEntry } from "../../../common/records/library.ts"
 import { getBridge } from "../../bridge.ts"
-import { useTurnEnd } from "../../chat/artifacts/useTurnEnd.ts"
 import { PANEL_EASE, useCover, useEscape } from "../../kit/index.ts"
 import { views } from "../../shell/views.ts"
 import { useAppStore } from "../../state/store.ts"
@@ -23,6 +22,7 @@ import { useDocumentAnswer } from "./useDocumentAnswer.ts"
 import { useDocumentChat } from "./useDocumentChat.ts"
 import { useDocumentConsent } from "./useDocumentConsent.tsx"
 import { useDocumentPage } from "./useDocumentPage.ts"
+import { useTurnEnd } from "./useTurnEnd.ts"
 import { ViewerHeader, type ViewerMode } from "./ViewerHeader.tsx"
 
 interface DocViewerProps {

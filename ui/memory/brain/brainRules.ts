@@ -1,5 +1,4 @@
 import { searchFor } from "../../../common/searchFor.ts"
-import { dateText } from "../../kit/display/facts.ts"
 import type { BrainEntry, BrainKind } from "../../tools/brainEntries.ts"
 
 export const BRAIN_STALE_DAYS = 90
@@ -63,11 +62,3 @@ export const tagsOf = (text: string): readonly string[] =>
     .split(",")
     .map((tag) => tag.trim().toLowerCase())
     .filter(Boolean)
-
-export function isoTimeAgo(time: string, now: number): string {
-  const seconds = (now - Date.parse(time)) / 1000
-  if (seconds < 90) return "just now"
-  if (seconds < 3600) return `${Math.round(seconds / 60)}m ago`
-  if (seconds < 86_400) return `${Math.round(seconds / 3600)}h ago`
-  return dateText(time)
-}

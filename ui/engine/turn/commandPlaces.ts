@@ -1,4 +1,4 @@
-import { escapePattern } from "../escapePattern.ts"
+import { escapePattern } from "../../../common/escapePattern.ts"
 
 /** Behind a name these letters belong to a longer one, and so does a point with more behind it: "notes.md.bak". */
 const GOES_ON = /^(?:[\p{L}\p{N}_+@%~-]|\.[\p{L}\p{N}]|\\ )/u

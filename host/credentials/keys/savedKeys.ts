@@ -194,11 +194,11 @@ export function createSavedKeys({ path, sealer, onValueSaved }: SavedKeysOptions
     const { id } = saveGroup({ ...target, ...(scope ? { host: scope } : {}) }).group
     const saved: string[] = []
     const skipped: { name: string; reason: string }[] = []
-    // With the address of another account, a saved key would be sent there.
     const isNew = ({ name, value }: EnvLine) =>
       value !== "" && isKeyName(name) && readValue(holderOf(groups, name)?.group.vars.get(name)) !== value
     const others = [...groups].flatMap(([other, { vars }]) => (other === id ? [] : [...vars.keys()].filter(isKeyName)))
     for (const { name, value } of lines) {
+      // With the address of another account, a saved key would be sent there.
       const isOwn = !isAddressName(name) || !lines.some((line) => isNew(line) && isBeside(name, line.name))
       const key = isOwn ? undefined : others.find((other) => isBeside(name, other))
       const answer = attempt(() => {

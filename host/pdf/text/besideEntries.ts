@@ -125,7 +125,7 @@ const isShort = ({ text, runs, hasCells }: DrawnLine, most: number): boolean =>
 const NUMBER = "(?!0\\d)\\d+(?:,\\d\\d(?=,)|[.,'’ \\u00a0\\u202f]\\d{3})*(?:[.,]\\d+)?"
 const HOUR = "\\d{1,2}(?:[.:]\\d\\d)?"
 /** Also the hours from one to another. What stands before it or behind it is a currency or a unit. */
-export const AMOUNT = new RegExp(
+const AMOUNT = new RegExp(
   `^(?!\\+\\d+ )[-+–−(]?(\\p{L}{0,3}\\.?\\p{Sc}?) ?[-+–−]? ?(?:${NUMBER}|${HOUR}(?: ?[-–] ?${HOUR})?)(?:[.,]?[-–])?\\)? ?(%|\\p{L}{0,3}\\.?\\p{Sc}?)$`,
   "u",
 )

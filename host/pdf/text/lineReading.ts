@@ -28,7 +28,7 @@ interface Piece {
 const bidi = bidiFactory()
 
 /** They stand for a tab between a heading and the number of its page, with which the line ends. */
-export const LEADERS = /\s?\.(?:\s?\.){4,}\s?/g
+const LEADERS = /\s?\.(?:\s?\.){4,}\s?/g
 const HEADING_FROM_RIGHT = /^\s*\p{N}+\t{5,}/u
 
 /**

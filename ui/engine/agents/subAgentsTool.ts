@@ -49,6 +49,7 @@ async function subAgentContext(run: EngineRun, hearing: boolean): Promise<SubAge
     memoryOn,
     callbacks,
     isAborted,
+    onStop: turn.onStop,
     gateTool: gateWithoutCards(turn, folder),
     desktop: hasDesktopBridge(desktop)
       ? {

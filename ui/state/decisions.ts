@@ -37,16 +37,11 @@ export function awaitDecision<Answer>(
   refusal: Answer,
 ): { readonly token: string; readonly answer: Promise<Answer> } {
   const token = nanoid(8)
-  const before = turn.cancel()
   const answer = new Promise<Answer>((resolve) => {
-    resolvers.set(token, (decision) => {
-      turn.setCancel(before)
-      resolve(decision)
-    })
-    turn.setCancel(() => {
+    resolvers.set(token, resolve)
+    turn.onStop(() => {
       resolvers.delete(token)
       resolve(refusal)
-      before?.()
     })
   })
   return { token, answer }

@@ -562,7 +562,10 @@ def numbers_among(cells):
 def decimal_of(numbers):
     """The decimal sign with which most of the numbers make sense, or None when they do with either."""
     point, comma = (sum(bool(SHAPES[sign].fullmatch(number["digits"])) for number in numbers) for sign in ".,")
-    return None if point == comma else "." if point > comma else ","
+    if point == comma:
+        # Where apostrophes divide the thousands, a point stands before the decimals.
+        return "." if any(re.search("['’]", number["digits"]) for number in numbers) else None
+    return "." if point > comma else ","
 
 
 def decimals_of_table(rows):

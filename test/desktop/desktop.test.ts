@@ -101,11 +101,12 @@ test("a hotkey starts its task, and the settings run and pause it", async (conte
   // The window manager has the second one.
   const triggers = ["Ctrl+Alt+I", "Alt+F4"].map((keys) => ({ kind: "hotkey", keys }))
   const source = `export default { name: "Greeter", needs: { ai: true, apps: ["gmail"] }, triggers: ${JSON.stringify(triggers)},
-    async run(ctx, { kind }) { ctx.log(kind + " " + (await ctx.ai("Greet.", "Ada")))
+    async run(ctx, { kind }) { ctx.log(kind + " " + (await ctx.ai("Greet.")))
       await ctx.apps.call("gmail", "list_labels", {}).catch(({ message }) => ctx.log(message)) } }`
   const chat = await TestChat.open(app, [
     { when: { system: "Greet.", user: "Continue" }, repeat: true, steps: [{ text: "lo" }] },
-    { when: { system: "Greet." }, repeat: true, steps: [{ text: "hel" }, { finish: "length" }] },
+    // Some providers refuse an empty message.
+    { when: { system: "Greet.", user: '""' }, repeat: true, steps: [{ text: "hel" }, { finish: "length" }] },
     call("write_task", { source }),
     end,
     call("autopilot_status", {}),

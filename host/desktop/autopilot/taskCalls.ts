@@ -153,7 +153,8 @@ export function createTaskCalls(
 async function askModel(prompt: string, input: string, signal: AbortSignal): Promise<string> {
   const messages: ModelMessage[] = [
     { role: "system", content: hideKeys(prompt) },
-    { role: "user", content: hideKeys(input) },
+    // Some providers refuse an empty message.
+    { role: "user", content: hideKeys(input) || '""' },
   ]
   const ask = async (more: readonly ModelMessage[]): Promise<Answer> => {
     let answer: Answer = { text: "", finishReason: null }

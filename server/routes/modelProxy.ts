@@ -16,7 +16,7 @@ export const routes: readonly Route[] = [
 ]
 
 function askModel(call: Call): Promise<Reply> {
-  return call.services.models.chat(toModelRequest(call, "/v1/proxy/chat/completions"), call.signal)
+  return call.services.models.chat(toModelRequest(call, "/v1/proxy/chat/completions"), call.signal, true)
 }
 
 async function transcribe({ services, body, signal }: Call): Promise<unknown> {

@@ -111,6 +111,12 @@ test.each<[name: string, former: () => Promise<Buffer> | Buffer, now: () => Prom
     ['its sheet "Budget"'],
   ],
   [
+    "next week's sheet was to take the place of this one",
+    () => writeXlsx([{ name: "Week 1", rows: [["Sold"], [5], [7]] }]).file,
+    () => writeXlsx([{ name: "Week 2", rows: [["Sold"], [6], [8]] }]).file,
+    [],
+  ],
+  [
     "a sheet that was translated is there",
     () => writeXlsx([{ name: "Budget", rows: [["Rent"], [5], [7]] }]).file,
     () => writeXlsx([{ name: "Haushalt", rows: [["Miete"], [5], [7]] }]).file,

@@ -564,7 +564,7 @@ def decimal_of(numbers):
     point, comma = (sum(bool(SHAPES[sign].fullmatch(number["digits"])) for number in numbers) for sign in ".,")
     if point == comma:
         # Where apostrophes divide the thousands, a point stands before the decimals.
-        return "." if any(re.search("['’]", number["digits"]) for number in numbers) else None
+        return "." if any(re.search(r"['’]\d{3}", number["digits"]) for number in numbers) else None
     return "." if point > comma else ","
 
 

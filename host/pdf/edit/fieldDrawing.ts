@@ -137,7 +137,7 @@ interface Frame {
 const UPRIGHT = [1, 0, 0, 1, 0, 0]
 const TEXT = /\/Tx\s+BMC\b[\s\S]*\bEMC\b/
 /** Some cut the text to its area before the mark. The new text has an area of its own. */
-const AREA = /(?:(?:-?[\d.]+\s+)*(?:re|[mlh])\s+)+W\*?\s+n\s*$/
+const AREA = /(?<!\S)(?:(?:-?[\d.]+\s+)*(?:re|[mlh])\s+)+W\*?\s+n\s*$/
 
 /** That of the drawing that the field has: programs mark the text in it, which is replaced alone. */
 function ownFrame(widget: PDFDict): Frame | undefined {

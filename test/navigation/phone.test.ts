@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises"
 import { afterAll, assert, beforeAll, test } from "vitest"
 import type { ToolResult } from "../../common/records/tools.ts"
 import { type App, startApp, store } from "../app.ts"
@@ -73,6 +74,8 @@ test("an artifact comes up by itself, but not over what somebody writes, and the
   await app.waitUntil(`!document.querySelector(".phone-sheet")`)
   await app.click("Message…")
   await app.type("Draw it anew")
+  // Right after an answer, a press there is taken for one that was meant for Stop.
+  await wait(300)
   await app.click("Send")
   await app.type("In blue")
   await app.waitUntil(`document.querySelectorAll(".artifact").length === 2`)

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises"
 import { expect, test } from "vitest"
 import { startApp, store } from "../app.ts"
 import { DISPLAY_PACKAGES, startDisplay } from "../display.ts"
@@ -30,6 +31,8 @@ test("in a real window the browser's keys do nothing, and a companion that is lo
     await app.page(`${store}.sendMessage("Look at my desktop")`)
     await app.waitFor("Restore window")
     await app.waitUntil("outerWidth < 600")
+    // After each change of its size the window looks once whether it has become too small.
+    await wait(500)
     await press("F5")
     await expect.poll(() => app.page("outerWidth").catch(() => 0), { timeout: 15_000 }).toBe(width)
   } finally {
